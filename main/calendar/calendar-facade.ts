@@ -32,6 +32,7 @@ import {
   fromDayOf,
   listedEvents,
   newEventData,
+  singleMeant,
   type EventEdit,
 } from "../plugins/events.ts";
 import type { DocumentReference } from "../tools/arguments.ts";
@@ -247,23 +248,19 @@ export class CalendarFacade {
       const isOrdered = time && !isDeletion && !end;
       return { ...loss, deed, ...(isOrdered && { ...named, becomes: [time] }) };
     }
+    const isOne = repeats(event) && readMs(scope) !== undefined;
+    const meant = (isOne && singleMeant(event, scope)) || event;
     // "Choir is at eight tomorrow" must not take away next week's.
-    const meantMs = readMs(scope);
-    const day = repeats(event) && meantMs ? [localDateKey(meantMs)] : [];
+    const day = isOne ? [localDateKey(readMs(scope))] : [];
     if (isDeletion) {
-      const one = { ...named, deed: `Delete “${event.title}” on ${day.join("")}`, becomes: day };
-      return { ...lossOfDocument(event), ...(repeats(event) && one) };
+      return { ...lossOfDocument(meant), ...(isOne && { ...named, becomes: day }) };
     }
     const title = input.new_title || event.title;
-    const changed = { ...event, title, data: editedEventData(event.data, input) };
-    askBeforeRewriting(store, call, event, { ...event, title });
+    askBeforeRewriting(store, call, meant, { ...meant, title });
     askBeforeNewAddress(call, { ...input, title }, event);
-    const loss = lossOfChange(event, changed, this.#events);
+    const changed = { ...meant, title, data: editedEventData(meant.data, input) };
+    const loss = lossOfChange(meant, changed, this.#events);
     loss.becomes?.push(...day);
-    // Only one time of the series changes, but the times of the first one are stored.
-    if (repeats(event) && (start || end)) {
-      return { ...loss, changes: [{ before: day.join(""), after: newTime }] };
-    }
     const added = notes ? [{ before: "", after: notes }] : [];
     return { ...loss, changes: [...(loss.changes ?? []), ...added] };
   }

@@ -54,7 +54,8 @@ export function skipOccurrence(store: DocumentWriter, rowId: string): void {
 export function partOccurrence(store: DocumentWriter, occurrence: Document): Document {
   skipOccurrence(store, occurrence.id);
   const id = singleEventId(occurrence);
-  const { type, title, body, tags, space } = occurrence;
+  // Nothing new: it was in the calendar as one of the series.
+  const { type, title, body, tags, space, createdAt } = occurrence;
   const data = withEventRule(occurrence.data, undefined);
   const fields = {
     [SERIES_FIELD]: masterEventId(occurrence.id),
@@ -62,7 +63,7 @@ export function partOccurrence(store: DocumentWriter, occurrence: Document): Doc
   };
   return (
     store.get(id) ??
-    store.create({ id, type, title, body, tags, space, data: { ...data, ...fields } })
+    store.create({ id, type, title, body, tags, space, createdAt, data: { ...data, ...fields } })
   );
 }
 
@@ -110,8 +111,8 @@ export function changeFrom(
   const isAll =
     first && first.id === firstOccurrenceFrom(series, localDateKey(timeMs(series.data.start)))?.id;
   if (isAll) return { changed: store.update(series.id, patch), members: [] };
-  const { type, title, body, tags, space } = series;
-  const rest = { type, title, body, tags, space, ...patch };
+  const { type, title, body, tags, space, createdAt } = series;
+  const rest = { type, title, body, tags, space, createdAt, ...patch };
   // The series had already ended before that day.
   if (!first) return { changed: store.create(rest), members: [] };
   const { next, members } = cutSeries(store, series, { first, day }, rest);

@@ -354,7 +354,7 @@ const dayOf = ({ data }: Document) => localDateKey(timeMs(data.start));
  * The one occurrence that a call is about, found by its day; undefined for the whole event. In a
  * listing each occurrence has the id of its series, so a call must say when it means all of them.
  */
-function singleMeant(event: Document, scope: unknown): Document | undefined {
+export function singleMeant(event: Document, scope: unknown): Document | undefined {
   const said = filledText(scope);
   if (!eventRuleOf(event.data) || said === "series") return undefined;
   const meantMs = readMs(said);

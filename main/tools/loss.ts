@@ -70,10 +70,13 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
   place.losses.push(loss);
 }
 
+/** The next to-do of a series is made when the last one is ticked, but the user has entered it before. */
+const enteredAt = ({ data, createdAt }: Document) => (data.seriesIndex ? undefined : createdAt);
+
 /** The user is always asked before this. */
 export function lossOfDocument(document: Document, verb = "Delete"): Loss {
   const deed = [`${verb} “${document.title}”`, whenOf(document)].filter(Boolean).join(", ");
-  return { deed, createdAt: document.createdAt };
+  return { deed, createdAt: enteredAt(document) };
 }
 
 /** Like "Friday, January 8, 2027 at 9:00 AM". */
@@ -101,7 +104,7 @@ function shownOf(document: Document): string[] {
 
 /** The user is asked before this, unless they have named the document. */
 export function lossOfChange(document: Document, changed: Document, others: () => Named[]): Loss {
-  const { id, title, createdAt } = document;
+  const { id, title } = document;
   const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
   const before = old.filter((part, at) => part && part !== now[at]).join(", ");
   const after = now.filter((part, at) => part && part !== old[at]).join(", ");
@@ -114,7 +117,7 @@ export function lossOfChange(document: Document, changed: Document, others: () =
   return {
     deed: `Change “${title}”`,
     changes: changes.length ? changes : undefined,
-    createdAt,
+    createdAt: enteredAt(document),
     // "Parents' evening for Ben" is another one.
     ...(changed.title === title && { id, title, others }),
     becomes: newValues(document, changed),
@@ -137,15 +140,16 @@ function newValues(before: Document, after: Document): string[] {
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
 export function lossOfSeries(
   verb: "Delete" | "Change",
-  { id, title, createdAt }: Document,
+  series: Document,
   instead: string,
   from?: string,
 ): Loss {
   const times = from ? `all times from ${from} on` : "all times";
   const effect = verb === "Delete" ? "go" : "change";
+  const { id, title } = series;
   return {
     deed: `${verb} ${times} of “${title}”`,
-    createdAt,
+    createdAt: enteredAt(series),
     ...(verb === "Change" && { id }),
     hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
   };
@@ -161,7 +165,7 @@ export function askBeforeRewriting(
   before: Document,
   after: Document,
 ): void {
-  const { id, type, createdAt } = before;
+  const { id, type } = before;
   const { isUnwatched, wish = "", said = "", references } = call.place ?? {};
   // "Lena comes at 7" doesn't call "Lena at platform 7" just "Lena": it names only the new title.
   const rest = wish.toLowerCase().split(after.title.toLowerCase());
@@ -170,18 +174,22 @@ export function askBeforeRewriting(
   const changes = changedLines(textOf({ ...before, title }), textOf(after), wish, references);
   if (!changes.length) return;
   const countWords = (text: string) => wordsOf(text).length;
-  const shorter = changes.filter((each) => countWords(each.before) > countWords(each.after));
-  const lost = shorter.map((change) => excerptOf(change).before).join("\n");
+  const numbersIn = (text: string) => new Set(text.match(/\d+/g));
+  const lost = new Set([
+    ...changes.filter((each) => !numbersIn(each.before).isSubsetOf(numbersIn(each.after))),
+    ...changes.filter((each) => countWords(each.before) > countWords(each.after)),
+  ]);
+  const linesLost = Array.from(lost, (change) => excerptOf(change).before).join("\n");
   askBeforeLoss(call, {
     deed: `Change “${before.title}”`,
-    // Nobody reads a hundred corrected words to find what is gone.
-    changes: [...new Set([...shorter, ...changes])].map(excerptOf),
-    createdAt,
+    // Nobody reads a hundred corrected words to find a wrong number, or what is gone.
+    changes: Array.from(lost.union(new Set(changes)), excerptOf),
+    createdAt: enteredAt(before),
     // What the user has told the assistant is theirs, also in a note that this chat has made.
     ...(!changes.some((change) => tellsLineOf(said, change.before)) && { id }),
     // Models leave out words by mistake, so they are told before the user is asked.
-    ...(lost && {
-      hint: `this would be lost:\n${excerpt(lost, MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
+    ...(linesLost && {
+      hint: `this would be lost:\n${excerpt(linesLost, MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
     }),
     // A job may write today's menu over yesterday's, in a note that its prompt names.
     ...(isUnwatched &&
