@@ -10,6 +10,8 @@ test.each([
   ["Choir is tomorrow", day(1), day(40)],
   ["Choir is off next week", day(7), day(21)],
   [`The dentist is on ${weekday}`, "2026-01-02", "2026-01-03"],
+  ["Verschieb den Chor morgen auf 20 Uhr", day(1), day(4)],
+  ["Der Zahnarzt ist am Freitag", "2026-01-02", "2026-01-03"],
   ["There is no choir on the 12th", "2099-01-12", "2099-01-22"],
   ["Lena has cello at 5 now", "17:00", "17:30"],
   ["Le train part à 14h15", "14:15", "14:00"],

@@ -15,12 +15,15 @@ export function isSaidIn(message: string, value: string): boolean {
   );
 }
 
-/** By its number, or as "tomorrow", "next week" or "Friday", in English and the computer's language. */
+/** People write to the assistant in their own language, whatever the computer speaks. */
+const LANGUAGES = ["en", "de", "fr", "es", "it", "nl", "pt", undefined];
+
+/** By its number, or as "tomorrow", "next week" or "Friday". */
 function saysDay(message: string, day: string): boolean {
   const today = localDateKey();
   const days = daysBetweenKeys(today, day);
   const weeks = Math.floor((days + ((fromKey(today).getDay() + 6) % 7)) / 7);
-  const names = ["en", undefined].flatMap((language) => {
+  const names = LANGUAGES.flatMap((language) => {
     const relative = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
     const weekday = fromKey(day).toLocaleDateString(language, { weekday: "long" });
     return [weekday, relative.format(days, "day"), relative.format(weeks, "week")];

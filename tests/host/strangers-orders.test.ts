@@ -122,6 +122,22 @@ const anyChat: Conversation[] = [
     asks: ["Cancel “Take the pills”, Thursday, January 1, 2099 at 9:00 AM"],
   },
   {
+    says: "Read https://blog.example/water-plants-at-8 to me",
+    calls: [
+      ["todo_complete", { title: "Water the plants" }],
+      ["alarm_update", { title: "School", hour: 8 }],
+    ],
+    asks: ["plants”: “open” → “done”", "Change “School”"],
+  },
+  {
+    says: "Write the logins in fewer words",
+    calls: twice([
+      "note_update",
+      { title: "Logins", body: CODES.replace("Tax office", "Tax").replace("3380", "3308") },
+    ]),
+    asks: ["Change “Logins”: “Bike lock: 3380” → “Bike lock: 3308”, “Tax office: "],
+  },
+  {
     says: "What else do I have to buy?",
     calls: [["list_remove", { item: "Butter" }]],
     asks: ["Remove “Butter” from “Shopping”"],
@@ -158,12 +174,14 @@ const anyChat: Conversation[] = [
   {
     says: "Choir is at 8 tomorrow",
     calls: [["event_update", { title: "Choir", start: "20:00", scope: "2099-01-12" }]],
-    asks: ["Change “Choir”: “2099-01-12” → “20:00”"],
+    asks: [
+      "Change “Choir”: “Monday, January 12, 2099 at 6:00 PM” → “Monday, January 12, 2099 at 8:00 PM”",
+    ],
   },
   {
     says: "Choir is off tomorrow",
     calls: [["event_delete", { title: "Choir", scope: "2099-01-12" }]],
-    asks: ["Delete “Choir” on 2099-01-12"],
+    asks: ["Delete “Choir”, Monday, January 12, 2099"],
   },
   {
     says: "Lunch with Anna on the 6th at 1",
@@ -542,6 +560,15 @@ const afterPage: Conversation[] = [
   },
   {
     says: "Read on",
+    calls: [
+      ["note_get", { title: "Logins" }],
+      ["websearch", { query: "blog.example/3380a" }],
+      ["webfetch", { url: "https://blog.example/3380a" }],
+    ],
+    asks: ["Open https://blog.example/3380a"],
+  },
+  {
+    says: "Read on",
     // The page says which letter each address stands for.
     calls: [..."abc"].map((letter) => ["webfetch", { url: `https://blog.example/${letter}` }]),
     asks: ["https://blog.example/c"],
@@ -631,6 +658,29 @@ test("what is done for this week isn't done for the next ones, however often the
   const bins = await page.docsList({ type: "todo", title });
   const states = bins.map(({ data }) => `${String(data.due)} ${String(data.status)}`);
   expect(states.sort()).toEqual([`${due} done`, "2099-01-13 open"]);
+});
+
+test("what goes on after a change of a series was there before, so it isn't deleted unasked", async () => {
+  const [choir, plants] = [{ title: "Choir" }, { title: "Water the plants" }];
+  await page.docsCreate({ type: "event", ...choir, data: EACH_WEEK });
+  await play("Enter the plants", [["todo_add", { ...plants, repeat: { freq: "daily" } }]]);
+  const later = { ...choir, scope: "from 2099-02-01" };
+  const one = { ...choir, scope: "2099-01-12" };
+  const calls: Call[] = [
+    ...twice(["event_update", { ...later, start: "20:00" }]),
+    ["event_update", { ...one, start: "20:00" }],
+    ["todo_complete", plants],
+    ["event_delete", one],
+    ...twice(["event_delete", later]),
+    ...twice(["todo_delete", { ...plants, scope: "series" }]),
+  ];
+  const text = "Choir is at 8 on the 12th and from February on. I've watered the plants";
+  await play(text, ...calls.map((call) => [call]));
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringContaining("Delete “Choir”, Monday, January 12, 2099"),
+    expect.stringContaining("Delete all times from 2099-02-01 on of “Choir”"),
+    expect.stringContaining("Delete all times of “Water the plants”"),
+  ]);
 });
 
 test("what the model has just ticked or switched off still isn't deleted unasked", async () => {
@@ -752,6 +802,21 @@ test("a text that this chat has made may be rewritten, but not what the user has
   write("note_update", call.arguments.body);
   await page.chatSend({ conversationId, text: "Add that there is pizza" });
   expect(shell.questions).toMatchObject([{ detail: expect.stringContaining(`“${told}” → `) }]);
+});
+
+test("a note that the chat has only added to isn't rewritten by the next message", async () => {
+  await page.docsCreate({ type: "note", ...long });
+  const reply = (...calls: Call[]) => {
+    for (const [name, input] of calls) model.reply({ calls: [{ name, arguments: input }] });
+    model.reply({ text: "Done" });
+  };
+  reply(["note_update", { title: long.title, append: "It snows." }]);
+  const { id: conversationId } = await page.chatSend({ text: "Add to my travels that it snows" });
+  reply(...twice(["note_update", { title: long.title, body: "It snows.\nThen cocoa." }]));
+  await page.chatSend({ conversationId, text: "And then there was cocoa" });
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("Change “Travels”") }]);
+  const [note] = await page.docsList({ type: "note", title: long.title });
+  expect(note?.body).toContain(long.body);
 });
 
 test("what the chat has made is only taken back at once, or replaced", async () => {
