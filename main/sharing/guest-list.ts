@@ -162,7 +162,7 @@ export class GuestList {
   }
 
   hasBegun(collectionId: string): boolean {
-    return collectionId.startsWith(LISTED_COLLECTION) || this.#timeOf(BEGUN + collectionId) > 0;
+    return collectionId.startsWith(LISTED_COLLECTION) || BEGUN + collectionId in this.#notes;
   }
 
   /** From now on, the workspace is private. Its log stays until a device has read that to its end. */
