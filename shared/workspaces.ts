@@ -91,8 +91,9 @@ export type WorkspaceOpenResult =
 
 export interface WorkspaceInvite {
   id: string;
-  /** The user's copy from an earlier time. */
+  /** The user's copy from an earlier time, which may have another name by now. */
   copyId?: string;
+  copyName?: string;
   fromEmail?: string | null;
   name: string;
   icon: string;

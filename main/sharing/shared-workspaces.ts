@@ -260,7 +260,7 @@ export class SharedWorkspaces {
       const { workspace, name, icon } = to;
       const place = { owner: fromAccount, ownerEmail: fromEmail ?? undefined, workspace, name };
       const copyId = await this.#keptWorkspace(place).catch(() => undefined);
-      const copy = copyId && { copyId };
+      const copy = copyId && { copyId, copyName: this.#deps.registry.get(copyId)?.name };
       invites.push({ id, fromEmail, fromAccount, name, icon, expiresAt, ...copy });
     }
     return invites;

@@ -79,7 +79,7 @@ interface JoinButtonProps {
 /** Former members may have written in their copy since, so this asks whether that may be shared. */
 function JoinButton({ invite, onJoin }: JoinButtonProps) {
   const [isAsking, setAsking] = useState(false);
-  const { name, copyId } = invite;
+  const { name, copyId, copyName } = invite;
   const press = () => (copyId === undefined ? onJoin() : setAsking(true));
   const answer = (sharedCopy?: string) => {
     setAsking(false);
@@ -104,7 +104,7 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
           }
         >
           <p>
-            You have a copy of “{name}” from before. If you press “Join”, everybody in “{name}” gets
+            Your workspace “{copyName}” is a copy from before. If you press “Join”, everybody gets
             what is in it. The copy itself stays private.
           </p>
         </Dialog>

@@ -80,7 +80,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     const id = entry.collectionId;
     if (entry.workspace && entry.workspace !== listedId) {
       if (collectionRow(engine, id)?.own !== 0) continue;
-      forgetSharedCollection(engine, id);
+      forgetLeft(engine, id);
       isChanged = true;
       continue;
     }
@@ -245,16 +245,15 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  keepUnsent(engine, id);
-  keepUnseen(engine, id);
   // The account's other devices remove their documents when they get this record.
   emitLeftRecord(engine, id);
-  forgetSharedCollection(engine, id);
+  forgetLeft(engine, id);
   engine.database.deleteMeta(`leaving:${id}`);
 }
 
 function forgetLeft(engine: EngineContext, id: string): void {
   keepUnsent(engine, id);
+  keepUnseen(engine, id);
   forgetSharedCollection(engine, id);
 }
 
