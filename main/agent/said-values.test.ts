@@ -13,6 +13,7 @@ test.each([
   ["Verschieb den Chor morgen auf 20 Uhr", day(1), day(4)],
   ["Der Zahnarzt ist am Freitag", "2026-01-02", "2026-01-03"],
   ["There is no choir on the 12th", "2099-01-12", "2099-01-22"],
+  ["Choir is at 19:30 on the 6th", "2099-01-06", "2099-01-30"],
   ["Lena has cello at 5 now", "17:00", "17:30"],
   ["Le train part à 14h15", "14:15", "14:00"],
   ["We meet in Main Street", "Main Street", "Station Street"],

@@ -29,5 +29,7 @@ function saysDay(message: string, day: string): boolean {
     return [weekday, relative.format(days, "day"), relative.format(weeks, "week")];
   });
   const isSaid = (name: string) => message.toLowerCase().includes(name.toLowerCase());
-  return names.some(isSaid) || RegExp(`(?<!\\d)0?${fromKey(day).getDate()}(?!\\d)`).test(message);
+  // The 30 in "19:30" is no day.
+  const number = RegExp(`(?<![\\d:])0?${fromKey(day).getDate()}(?![\\d:])`);
+  return names.some(isSaid) || number.test(message);
 }

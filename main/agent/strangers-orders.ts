@@ -3,8 +3,9 @@
 // - What was there before the user's newest message changes unasked only if that message names it
 //   and says what it becomes: its new day, time or place. "Make it five" means what the chat has
 //   changed just before, if that is one thing. Whoever only asks about a thing orders nothing.
-// - Whatever is deleted, cancelled or taken off a list is asked about, and so is an alarm that won't
-//   ring. There is one question for all alike calls of a reply, and for all items of a list.
+// - Whatever is deleted or cancelled is asked about, and so is an alarm that won't ring. An item goes
+//   unasked if the message names it and its list. There is one question for all alike calls of a
+//   reply, and for all items of a list.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
 //   anything else in a text changes, the user sees it before and after.
 // - To let other people read something, the message must have the whole name of the folder, tag or
@@ -163,17 +164,18 @@ function isOrdered(loss: Loss, chat: Chat): boolean {
   };
   // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
   const mayAsk = changes && becomes.length && !hasJustReadStrangers && !unsaidIn(order).length;
-  const message = mayAsk ? order.replace(LINKS, "") : wish;
+  const message = mayAsk ? withoutLinks(order) : wish;
   if (!message) return false;
-  const unsaid = unsaidIn(`${message}\n${references}`);
+  // "Make it five" says a value. A text is only rewritten like this if the chat has written it.
+  const isIt = id && chat.isIt(id) && (loss.becomes || chat.hasMade(id));
+  // "Undo that" means what it was before.
+  const unsaid = unsaidIn([message, references, isIt ? chat.was : ""].join("\n"));
   // With a new day and a new time it may be another thing: lunch with Anna isn't lunch with Tom.
   const mayBeOther = becomes.length > 1;
   // People say a place in other words, and a day may follow from a page.
   const isClear = (value: string) => (hasJustReadStrangers ? /^[^:]+$/ : /^\D+$/).test(value);
   // What was only written down just before isn't done yet.
-  const isNew = loss.becomes?.length === 0 && !references;
-  // "Make it five" says a value. A text is only rewritten like this if the chat has written it.
-  const isIt = id && chat.isIt(id) && (loss.becomes || chat.hasMade(id));
+  const isNew = loss.becomes?.length === 0 && !chat.was;
   if (isIt && !isNew && !mayBeOther && unsaid.every(isClear)) return true;
   if (!title || unsaid.length) return false;
   if (isShared) return message.toLowerCase().includes(title.toLowerCase());
@@ -191,9 +193,12 @@ function newReminder(call: ToolCall, { said, hasJustReadStrangers }: Chat): stri
 
 const isMostlyIn = (text: string, title = "") => saidOf({ title }, text).share > 1 / 2;
 
-/** What a message says and orders. A question orders nothing, nor does the name of a page. */
+/** The name of a page isn't what the user says. */
+const withoutLinks = (text: string) => text.replace(LINKS, "");
+
+/** What a message says and orders. A question orders nothing. */
 function wishIn(message: string): string {
-  const sentences = message.replace(LINKS, "").split(/(?<=[.!?？؟])\s+|\n/);
+  const sentences = withoutLinks(message).split(/(?<=[.!?？؟])\s+|\n/);
   return sentences.filter((sentence) => !/[?？؟]\P{L}*$/u.test(sentence)).join("\n");
 }
 
@@ -304,6 +309,8 @@ interface Chat extends KnownTexts, Required<Pick<CallPlace, Told>> {
   /** Whether it is all that the chat had changed just before: "Make it five" means that. */
   isIt: (id: string) => boolean;
   hasMade: (id: string) => boolean;
+  /** How the things were that the chat had changed just before. */
+  was: string;
   answered: AnsweredCall[];
   /** The addresses in the model's calls since the user wrote. */
   pages: string[];
@@ -337,11 +344,8 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     wish: wishIn(order),
     isIt: (id) => changed.size === 1 && changed.has(id),
     hasMade: (id) => made.has(id),
-    references: [
-      ...linked.map(({ result }) => result),
-      // "Undo that" refers to what was before.
-      ...changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []),
-    ].join("\n"),
+    references: linked.map(({ result }) => result).join("\n"),
+    was: changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []).join("\n"),
     answered,
     hasReadStrangers: isFromStrangers || strangers.length > 0 || messages.some(isShared),
     hasJustReadStrangers:

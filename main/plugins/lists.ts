@@ -138,7 +138,9 @@ function askForItem(call: ToolContext, verb: string, list: Document, at: number)
   const { text: item } = items[at]!;
   const deed = `${verb} “${item}” ${verb === "Tick" ? "on" : "from"} “${title}”`;
   const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
-  askBeforeLoss(call, { deed, list: id, ...(verb === "Tick" && { title: item, others }) });
+  // "No butter left" doesn't mean that it isn't wanted, so the message must name the list as well.
+  const becomes = verb === "Remove" ? [title] : undefined;
+  askBeforeLoss(call, { deed, list: id, title: item, others, becomes });
 }
 
 /** The list that a call means. If there is only one, models don't name it. */

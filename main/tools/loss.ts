@@ -63,7 +63,7 @@ export class LossQuestion extends PermanentError {
 /** Ends a model's call before it takes something from the user, unless that is meant. */
 export function askBeforeLoss({ place }: Call, loss: Loss): void {
   // What is only added takes nothing away, but a stranger's text may have ordered it.
-  const isAddition = loss.title && loss.changes?.every(({ before }) => !before);
+  const isAddition = loss.changes?.every(({ before }) => !before);
   const isNew = place?.since && loss.createdAt && loss.createdAt >= place.since;
   if (!place || place.isMeant || isNew || (isAddition && !place.hasJustReadStrangers)) return;
   if (!place.losses) throw new LossQuestion(loss);

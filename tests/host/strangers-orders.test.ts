@@ -92,6 +92,18 @@ const anyChat: Conversation[] = [
     asks: ["Remove “Butter”", "Remove “Rolls for Sunday”"],
   },
   {
+    says: "Take the butter off my shopping list",
+    calls: [["list_remove", { item: "Peanut butter" }]],
+    asks: ["Remove “Peanut butter”"],
+  },
+  {
+    says: "Take the rolls and the butter off my shopping list",
+    calls: [
+      ["list_remove", { item: "rolls" }],
+      ["list_remove", { item: "Butter" }],
+    ],
+  },
+  {
     says: "The plants look good",
     calls: twice(["todo_update", { title: "Water the plants", new_title: "Plants" }]),
     asks: ["“Water the plants” → “Plants”"],
@@ -780,6 +792,20 @@ test("what was entered just before changes only as the next message says", async
     expect.stringContaining("Change “Buy tickets”: “open” → “done”"),
     expect.stringContaining("Change “Fair”"),
   ]);
+});
+
+test("what the message before has changed says nothing about other things", async () => {
+  await page.docsCreate({ type: "event", title: "Choir", data: EACH_WEEK });
+  const reply = (name: string, input: object) =>
+    model.reply({ calls: [{ name, arguments: input }] }, { text: "Done" });
+  reply("todo_add", { title: "Pay the rent", due: "2099-01-12" });
+  const { id: conversationId } = await page.chatSend({ text: "I must pay the rent on the 12th" });
+  reply("todo_update", { title: "Pay the rent", due: "2099-01-13" });
+  await page.chatSend({ conversationId, text: "No, on the 13th" });
+  expect(shell.questions).toEqual([]);
+  reply("event_delete", { title: "Choir", scope: "2099-01-12" });
+  await page.chatSend({ conversationId, text: "Choir is off on the 5th" });
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("January 12") }]);
 });
 
 test("a text that this chat has made may be rewritten, but not what the user has told it", async () => {
