@@ -1,4 +1,4 @@
-import { useId } from "react";
+import { useId, type MouseEvent } from "react";
 import { clamp, DAY_LABELS, DAY_TITLES, formatAlarmDays } from "./clock-text.ts";
 
 interface WheelInputProps {
@@ -13,12 +13,13 @@ interface WheelInputProps {
 export function WheelInput({ label, autoFocus, value, min, max, onChange }: WheelInputProps) {
   const id = useId();
   // Selects the number, so that typing replaces it. Otherwise a 6 typed after the 7 would make 76.
-  const select = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
-    const shown = field.value;
-    requestAnimationFrame(() => {
-      // Selecting takes the focus, but the user may have typed or gone to the next field by now.
-      if (document.activeElement === field && field.value === shown) field.select();
-    });
+  // The browser would only place the caret, and somebody may type before that could be corrected.
+  const press = (event: MouseEvent<HTMLInputElement>) => {
+    const { currentTarget: field } = event;
+    if (document.activeElement === field && value !== 0) return;
+    event.preventDefault();
+    field.focus();
+    field.select();
   };
   const edit = (text: string) => {
     const digits = text.replace(/\D/g, "");
@@ -37,8 +38,8 @@ export function WheelInput({ label, autoFocus, value, min, max, onChange }: Whee
         pattern="[0-9]*"
         autoComplete="off"
         value={String(value)}
-        onFocus={select}
-        onClick={value === 0 ? select : undefined}
+        onFocus={({ currentTarget }) => currentTarget.select()}
+        onMouseDown={press}
         onChange={(event) => edit(event.target.value)}
       />
     </div>
