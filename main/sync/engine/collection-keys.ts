@@ -261,7 +261,9 @@ function encodeRecord(
   payload: Uint8Array,
 ): Uint8Array {
   const record: CollectionRecord = { v: 1, kind, docId, gen, payload: toBase64(payload) };
-  return utf8Encode(JSON.stringify(record));
+  // Readers tell by its newest record whether a log is still the same (log-reading.ts). So no two
+  // records are alike, even if they say the same.
+  return utf8Encode(JSON.stringify({ ...record, salt: toBase64(randomBytes(12)) }));
 }
 
 /** Throws if this isn't a record. Unknown kinds are valid, as a later version may add some. */

@@ -614,6 +614,19 @@ test("a note that only the owner's other device had put into a renewed log reach
   expect(titles(ada)).toContain("Paths");
 });
 
+test("what is sent again looks new, so after a restore nobody takes another log for the one they have read", async () => {
+  const { ada } = await aSharedFolder("editor");
+  const records = async () => {
+    const { changes } = await ada.transport.pullCollectionChanges("c", 0);
+    return new Set(changes.map(({ data }) => toBase64(data)));
+  };
+  const before = await records();
+  await ada.engine.reEncryptCollection("c");
+  const after = await records();
+  expect(after.size).toBe(before.size);
+  expect(after.isDisjointFrom(before)).toBe(true);
+});
+
 test("a log is not emptied before what only it holds has been read", async () => {
   const { ada } = await aSharedFolder("editor");
   const laptop = await join("ada", ada.vaultKey);
