@@ -108,6 +108,8 @@ class Family {
   /** Invited, and perhaps not known to the server since it was put back. */
   readonly #mayBeIn: Members = { family: new Set(), garden: new Set() };
   #familyId = "";
+  /** Whether the workspace has been shared since the server's backup. */
+  #isNewlyShared = false;
   #gardenTitle = "";
   /** Those whose account has got another key since the server's backup. */
   #newSinceBackup = new Set<Person>();
@@ -282,7 +284,10 @@ class Family {
       await this.#until(async () => {
         const family = (await page.workspacesList()).find(({ id }) => id === this.#familyId)!;
         // A restored server may have forgotten that it was shared.
-        if (family.shared?.status !== "active") await page.sharedWorkspaceShare(family.id);
+        if (family.shared?.status !== "active") {
+          await page.sharedWorkspaceShare(family.id);
+          this.#isNewlyShared = true;
+        }
         await page.sharedWorkspaceInvite(family.id, person.email);
       });
       await this.#until(async () => {
@@ -331,6 +336,7 @@ class Family {
     this.#membersAtBackup = { family: new Set(family), garden: new Set(garden) };
     for (const computer of this.#computers) computer.isBackedUp = true;
     this.#newSinceBackup.clear();
+    this.#isNewlyShared = false;
   }
 
   /**
@@ -351,6 +357,11 @@ class Family {
       // This only counts if nobody else can have received it from there.
       const isLost = (word: Word) => word.place === place && out.has(word.author);
       this.#words = this.#words.filter((word) => !isLost(word));
+    }
+    if (this.#isNewlyShared) {
+      // The server doesn't know this log, so the workspace is private again.
+      this.#members.family = new Set(this.#people.slice(0, 1));
+      this.#mayBeIn.family.clear();
     }
     await this.#signInAgain();
   }
