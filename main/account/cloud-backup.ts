@@ -307,7 +307,7 @@ export class CloudBackup implements PlatformCopies {
 
   /** None for other accounts' logs, which are never pruned and may have the same names as ours. */
   #mark(workspaceId: string, upToSeq: number): BackupMark[] {
-    const { workspace, owner } = this.#account.plans.of(workspaceId);
-    return owner ? [] : [{ workspace, upToSeq }];
+    const { logName, owner } = this.#account.plans.of(workspaceId);
+    return owner ? [] : [{ workspace: logName, upToSeq }];
   }
 }

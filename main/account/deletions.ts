@@ -52,12 +52,12 @@ export async function hasNewWords(
   if (lastTalkMs - Math.min(0, account.clock.aheadMs) > seen.at) return true;
   const readUntil =
     running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
-  const { workspace, shared } = plans.of(workspaceId);
+  const { logName, shared } = plans.of(workspaceId);
   const later = await documentsChangedSince(
     {
       transport: account.requireTransport(),
       vaultKey: fromHex(account.requireSession().vaultKeyHex!),
-      workspaceId: workspace,
+      logName,
       shared,
     },
     seen,

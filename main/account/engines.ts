@@ -255,26 +255,26 @@ export class PartitionEngines {
     store: SyncedStore,
     errorPrefix: string,
   ): RunningEngine {
-    const { id, workspace, owner, shared, shape } = plan;
+    const { workspaceId, logName, owner, shared, shape } = plan;
     const { timerRelay, options } = this.#account;
     return this.#run(
       {
         db,
         store,
-        workspaceId: workspace,
-        listedId: id,
+        workspaceId,
+        logName,
         shared,
-        hasAccepted: (...collection) => this.#hasAccepted(id, ...collection),
-        noteEnd: (collectionId) => this.#guestsOf(id)?.noteEnd(collectionId),
-        hasEnded: (collectionId) => this.#guestsOf(id)?.hasEnded(collectionId),
-        senderOf: (collectionId) => this.#guestsOf(id)?.senderOf(collectionId),
-        ownerKey: (...answer) => this.#guestsOf(id)?.firstCollectionKey(...answer),
+        hasAccepted: (...collection) => this.#hasAccepted(workspaceId, ...collection),
+        noteEnd: (collectionId) => this.#guestsOf(workspaceId)?.noteEnd(collectionId),
+        hasEnded: (collectionId) => this.#guestsOf(workspaceId)?.hasEnded(collectionId),
+        senderOf: (collectionId) => this.#guestsOf(workspaceId)?.senderOf(collectionId),
+        ownerKey: (...answer) => this.#guestsOf(workspaceId)?.firstCollectionKey(...answer),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {
           this.#account.syncSoon();
           if (!change || !options.relayTimers) return;
-          timerRelay.changed({ workspace, ...(owner && { owner }) }, store, change);
+          timerRelay.changed({ workspace: logName, ...(owner && { owner }) }, store, change);
         },
       },
       errorPrefix,

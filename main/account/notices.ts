@@ -2,13 +2,14 @@
 
 import type { SyncNotice } from "../../shared/account.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
+import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { SyncRounds } from "./rounds.ts";
 import type { OtherKeys } from "./other-keys.ts";
 import type { PartitionEngines } from "./engines.ts";
 import type { KnownDevices } from "./known-devices.ts";
 import { SyncSocketClient } from "./notice-socket.ts";
-import { partitionKey, type PartitionPlans } from "./partition-plan.ts";
+import type { PartitionPlans } from "./partition-plan.ts";
 import { backfillSharingKey } from "./vault.ts";
 
 /** Changes that end a share. */
@@ -90,7 +91,7 @@ export class Notices {
     const { rounds, session, plans } = this.#account;
     if (!owner && workspace === REGISTRY_WORKSPACE) return rounds.pullSoon(REGISTRY_WORKSPACE);
 
-    const partition = partitionKey(owner ?? session?.accountId, workspace);
+    const partition = partitionStamp(workspace, owner ?? session?.accountId);
     const target = this.#running().find((id) => plans.keyOf(id) === partition);
     if (target !== undefined) rounds.pullSoon(target);
     // Something new in a workspace where this account waits may mean that it was let in.
@@ -115,7 +116,8 @@ export class Notices {
     const workspaces = this.#account.registry()?.list() ?? [];
     return workspaces.some(
       ({ shared }) =>
-        shared?.status === "pending" && partitionKey(shared.owner, shared.workspace) === partition,
+        shared?.status === "pending" &&
+        partitionStamp(shared.workspace, shared.owner) === partition,
     );
   }
 

@@ -50,7 +50,7 @@ export class ParkedWorkspaces {
         store = this.#open(workspaceId, pendingDb());
         store.adoptPartition(stampOf(plan));
         const { owner } = plan;
-        const { stranded } = await parkPartition(transport, store, plan.workspace, { owner });
+        const { stranded } = await parkPartition(transport, store, plan.logName, { owner });
         if (!stranded) this.stranded.delete(workspaceId);
         else if (!this.stranded.has(workspaceId)) {
           // This is reported only once, because nothing changes until the workspace is opened.

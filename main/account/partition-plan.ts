@@ -1,5 +1,5 @@
-// Says with which partition each workspace syncs. This is looked up each time, because sharing,
-// joining and leaving change it, even on another device.
+// Says with which log each workspace syncs. This is looked up each time, because sharing, joining and
+// leaving change it, even on another device.
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
@@ -9,7 +9,7 @@ import {
   logOf,
   mergedSharing,
   nextLogOf,
-  type ListedLog,
+  type ListedWorkspace,
 } from "../sharing/guest-list.ts";
 import { ServerWorkspaceKeyring } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
@@ -23,15 +23,15 @@ interface AccountParts extends AccountContext {
 
 export interface PartitionPlan {
   /** The workspace's id on the account's devices. */
-  id: string;
-  /** The partition's name on the server. */
-  workspace: string;
-  /** The account that owns the partition, if it isn't this one. */
+  workspaceId: string;
+  /** The name of its present log on the server. */
+  logName: string;
+  /** The account that owns the log, if it isn't this one. */
   owner?: string;
   shared?: SharedPartition;
   /** The user has joined, but the owner's device hasn't let them in yet. Nothing syncs. */
   isWaiting: boolean;
-  /** Identifies the partition and the role. If it changes, the engine has to be replaced. */
+  /** Identifies the log and the role. If it changes, the engine has to be replaced. */
   shape: string;
 }
 
@@ -44,43 +44,46 @@ export class PartitionPlans {
 
   of(workspaceId: string): PartitionPlan {
     const { accountId, vaultKeyHex } = this.#account.session ?? {};
-    const entry: ListedLog = this.#account.registry()?.entryOf(workspaceId) ?? { id: workspaceId };
+    const entry: ListedWorkspace = this.#account.registry()?.entryOf(workspaceId) ?? {
+      id: workspaceId,
+    };
     const { shared: sharing } = entry;
-    const isOver = sharing?.key && vaultKeyHex && sharing.key !== publishedKeyOf(vaultKeyHex);
+    const isUnderOtherKey =
+      sharing?.key && vaultKeyHex && sharing.key !== publishedKeyOf(vaultKeyHex);
     const leastEpoch = () => this.#guestsOf(workspaceId)?.leastEpoch();
-    if (isOver || !sharing || sharing.role === "owner") {
-      const hasOthers = hasSharedLog(entry);
-      const workspace = isOver && hasOthers ? nextLogOf(entry, false) : logOf(entry);
-      const plan = { id: workspaceId, workspace, isWaiting: false, shape: `private|${workspace}` };
-      if (isOver || !hasOthers || !accountId || !vaultKeyHex) return plan;
+    if (isUnderOtherKey || !sharing || sharing.role === "owner") {
+      const isLogShared = hasSharedLog(entry);
+      const logName = isUnderOtherKey && isLogShared ? nextLogOf(entry, "private") : logOf(entry);
+      const plan = { workspaceId, logName, isWaiting: false, shape: `private|${logName}` };
+      if (isUnderOtherKey || !isLogShared || !accountId || !vaultKeyHex) return plan;
       // Somebody else could have made the keys of an earlier version, so nothing is sent under them.
-      const isPrivate = sharing?.status !== "active" || workspace === workspaceId;
-      const keyring = this.#keyringFor(accountId, workspace, workspaceId);
-      const shape = `owner|${workspace}|${isPrivate}`;
-      return { ...plan, shared: { keyring, leastEpoch, isPrivate }, shape };
+      const isOver = sharing?.status !== "active" || logName === workspaceId;
+      const keyring = this.#keyringFor(accountId, logName, workspaceId);
+      const shape = `owner|${logName}|${isOver}`;
+      return { ...plan, shared: { keyring, leastEpoch, isOver }, shape };
     }
-    const { owner, workspace, status } = sharing;
-    const place = { id: workspaceId, workspace, owner };
+    const { owner, workspace: logName, status } = sharing;
+    const plan = { workspaceId, logName, owner };
     if (status === "pending") {
-      return { ...place, isWaiting: true, shape: `pending|${owner}|${workspace}` };
+      return { ...plan, isWaiting: true, shape: `pending|${owner}|${logName}` };
     }
-    const keyring = this.#keyringFor(owner, workspace, workspaceId);
+    const keyring = this.#keyringFor(owner, logName, workspaceId);
     return {
-      ...place,
+      ...plan,
       shared: { owner, keyring, leastEpoch },
       isWaiting: false,
-      shape: `member|${owner}|${workspace}`,
+      shape: `member|${owner}|${logName}`,
     };
   }
 
   /**
-   * Takes over what another device of the account knows about who is in a workspace. It comes with
-   * what that device has written, so the server can't show one without the other.
+   * Takes over the guest list that came with another device's copy of the workspace. The server could
+   * otherwise hold back the news of who was removed, and still deliver what was written since.
    */
-  hear(workspaceId: string, notes: Record<string, number> = {}): void {
+  takeOverGuests(workspaceId: string, notes: Record<string, number> = {}): void {
     const registry = this.#account.registry();
     if (!registry?.entryOf(workspaceId)) return;
-    this.#guestsOf(workspaceId)?.hear(notes);
+    this.#guestsOf(workspaceId)?.merge(notes);
     const { shared, ended, guests = {} } = registry.entryOf(workspaceId)!;
     const now = mergedSharing({ id: workspaceId, shared, guests });
     if (now?.status !== shared?.status) registry.setShared(workspaceId, now, ended);
@@ -94,27 +97,26 @@ export class PartitionPlans {
     return new GuestList({ get, noteGuest: (...note) => registry.noteGuest(...note) }, workspaceId);
   }
 
-  /** Identifies the workspace's partition in the same form as the server's notices. */
+  /** Identifies the workspace's log in the same form as the server's notices, with its owner. */
   keyOf(workspaceId: string): string {
-    const { owner, workspace } = this.of(workspaceId);
-    return partitionKey(owner ?? this.#account.session?.accountId, workspace);
+    const { owner, logName } = this.of(workspaceId);
+    return partitionStamp(logName, owner ?? this.#account.session?.accountId);
   }
 
   /**
    * Each engine gets a keyring of its own. After somebody was invited again, a key from an earlier
-   * time could have the same number as a new one. `entryId` is the workspace's id in this account's
-   * list.
+   * time could have the same number as a new one.
    */
-  #keyringFor(owner: string, workspace: string, entryId: string): ServerWorkspaceKeyring {
+  #keyringFor(owner: string, logName: string, workspaceId: string): ServerWorkspaceKeyring {
     const account = this.#account;
     const { vaultKeyHex, accountId } = account.requireSession();
     if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
     const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
-    const guests = () => this.#guestsOf(entryId);
-    const isEarlier = workspace === entryId;
+    const guests = () => this.#guestsOf(workspaceId);
+    const isOfEarlierVersion = logName === workspaceId;
     return new ServerWorkspaceKeyring(
       {
-        isEarlier,
+        isOfEarlierVersion,
         // The transport is looked up at each call, because each sign-in makes a new one.
         sharedWorkspaceKeys: async (...of) => account.requireTransport().sharedWorkspaceKeys(...of),
         async ownerKey(...of) {
@@ -122,28 +124,24 @@ export class PartitionPlans {
           const answer = await account.requireTransport().sharedWorkspaceOwnerKey(...of);
           return guests()?.firstOwnerKey(answer) ?? answer;
         },
-        async madeAmong(keys) {
-          if (owner !== accountId || isEarlier) return keys;
-          const made = () => guests()?.madeAmong(keys) ?? keys;
-          if (made().size === keys.size) return keys;
-          // Another device may just have made one: what is written under it must not be skipped.
+        async ownKeysAmong(keys) {
+          if (owner !== accountId || isOfEarlierVersion) return keys;
+          const ownKeys = () => guests()?.ownKeysAmong(keys) ?? keys;
+          if (ownKeys().size === keys.size) return keys;
+          // Another device may just have made one, and what is written under it must not be skipped.
           if (!(await account.engines.readList()))
             throw new Error("This device can't read the list of workspaces just now.");
-          return made();
+          return ownKeys();
         },
       },
       owner,
-      workspace,
+      logName,
       privateKey,
     );
   }
 }
 
-export function partitionKey(owner: string | undefined, workspace: string): string {
-  return `${owner ?? ""}|${workspace}`;
-}
-
 /** Identifies the log to which the state on this device belongs. */
-export function stampOf({ owner, workspace }: PartitionPlan): string {
-  return partitionStamp(workspace, owner);
+export function stampOf({ owner, logName }: PartitionPlan): string {
+  return partitionStamp(logName, owner);
 }

@@ -283,7 +283,7 @@ export class Snapshots {
     if (content.single && content.single.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
-    this.#account.plans.hear(into, content.single?.guests);
+    this.#account.plans.takeOverGuests(into, content.single?.guests);
     return this.installSnapshot(content, { into, ...FROM_A_DEVICE });
   }
 
@@ -301,7 +301,7 @@ export class Snapshots {
       );
     }
     await this.#account.engines.registry?.round();
-    for (const { id, guests } of content.registry) this.#account.plans.hear(id, guests);
+    for (const { id, guests } of content.registry) this.#account.plans.takeOverGuests(id, guests);
     return this.installSnapshot(content, FROM_A_DEVICE);
   }
 
@@ -374,7 +374,7 @@ export class Snapshots {
     const { engines, parked } = this.#account;
     // Files of earlier versions don't name their log, which was the workspace's first one.
     const copy = { ...options, body: { log: workspaceId, ...body } };
-    const isOfThisLog = copy.body.log === this.#account.plans.of(workspaceId).workspace;
+    const isOfThisLog = copy.body.log === this.#account.plans.of(workspaceId).logName;
     if (copy.isFile && isOfThisLog && copy.isFromThisPartition !== false) {
       copy.isFromThisPartition = await this.#isInLog(workspaceId, body.upToSeq);
     }
@@ -397,10 +397,10 @@ export class Snapshots {
   /** If the position were beyond the end of the log, this device would never read new changes. */
   async #isInLog(workspaceId: string, position: number): Promise<boolean> {
     const { plans } = this.#account;
-    const { workspace, owner } = plans.of(workspaceId);
+    const { logName, owner } = plans.of(workspaceId);
     try {
       const transport = this.#account.requireTransport();
-      const log = await transport.listChanges(position, true, 1, workspace, { owner });
+      const log = await transport.listChanges(position, true, 1, logName, { owner });
       return log.latest >= position;
     } catch {
       return false;
@@ -431,15 +431,15 @@ export class Snapshots {
     }
     for (const entry of entries) {
       // The server could hold back the news of who has left.
-      if (!isKeyNew) this.#account.plans.hear(entry.id, entry.guests);
+      if (!isKeyNew) this.#account.plans.takeOverGuests(entry.id, entry.guests);
       const known = registry?.get(entry.id);
       if (addMissing) addMissing(entry);
       else if (!known) {
         const last = list?.engine.dataOfDeleted(entry.id);
         registry?.addWorkspace(isKeyNew ? entry : broughtBack(entry, last));
         const guests = registry && new GuestList(registry, entry.id);
-        guests?.nobodyIsIn();
-        if (entry.shared?.role === "owner") guests?.beginLog(false);
+        guests?.removeEverybody();
+        if (entry.shared?.role === "owner") guests?.beginLog("private");
       } else if (isKeyNew) registry?.applyRemote(entry);
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else {

@@ -66,7 +66,7 @@ test("only those who got the newest key are members, each with their own account
   const ben = { account: "b", publicKey: new Uint8Array([2]), email: BEN };
   const exchanged = { ...ben, account: "c" };
   for (const member of [cleo, ben]) guests.letIn(member);
-  guests.onlyIn([cleo]);
+  guests.keepOnly([cleo]);
   expect([cleo, ben].map((one) => guests.isIn(one))).toEqual([true, false]);
   guests.letIn(ben);
   expect([ben, exchanged].map((one) => guests.isIn(one))).toEqual([true, false]);
@@ -81,7 +81,7 @@ test("whoever was removed on another device since their invite stays out", () =>
   const behind = { ...notes };
   guests.letIn(ben);
   guests.removed(BEN);
-  guests.onlyIn([]);
+  guests.keepOnly([]);
   guestList(behind).letIn(ben);
   Object.assign(notes, { ...behind, ...notes });
   expect(guests.isIn(ben)).toBe(false);
@@ -115,17 +115,17 @@ test("what one device has made private stays so, whatever another one notes that
   const joined = { ...place, role: "member", inviteId: "first" } as const;
   const merged = (shared: WorkspaceSharing) => mergedSharing({ id: "home", guests: notes, shared });
   expect([owned, joined].map(merged)).toEqual([owned, joined]);
-  guests.beginLog(true);
+  guests.beginLog("shared");
   const again = { ...owned, workspace: "home_1" };
   expect(merged(owned)).toEqual(again);
   // Two devices can do this at the same time, and go on in the same log.
   const elsewhere = { ...notes };
-  for (const one of [notes, elsewhere]) guestList(one).beginLog(false);
+  for (const one of [notes, elsewhere]) guestList(one).beginLog("private");
   Object.assign(notes, elsewhere);
   guests.noteLeft("first");
   const over = { ...owned, workspace: "home_2", status: "unshared" };
   expect([owned, again, joined].map(merged)).toEqual([over, over, undefined]);
-  guests.beginLog(true);
+  guests.beginLog("shared");
   expect(merged(again)).toEqual({ ...owned, workspace: "home_3" });
 });
 
@@ -136,16 +136,16 @@ test("no key counts but those of the present sharing that were noted", () => {
     Uint8Array,
     Uint8Array,
   ];
-  const madeAmong = (...keys: [number, Uint8Array][]) => [
-    ...guests.madeAmong(new Map(keys)).keys(),
+  const ownKeysAmong = (...keys: [number, Uint8Array][]) => [
+    ...guests.ownKeysAmong(new Map(keys)).keys(),
   ];
   guests.noteKey(1, first);
   guests.noteKey(2, second);
   expect(guests.lastEpoch()).toBe(2);
-  expect(madeAmong([1, first], [2, second], [3, other])).toEqual([1, 2]);
-  expect(madeAmong([1, second], [2, other])).toEqual([]);
-  guests.nobodyIsIn();
-  expect(madeAmong([1, first], [2, second])).toEqual([]);
+  expect(ownKeysAmong([1, first], [2, second], [3, other])).toEqual([1, 2]);
+  expect(ownKeysAmong([1, second], [2, other])).toEqual([]);
+  guests.removeEverybody();
+  expect(ownKeysAmong([1, first], [2, second])).toEqual([]);
 });
 
 test("a share that its owner has ended begins again only once it is accepted anew", () => {

@@ -39,15 +39,15 @@ export class GuestList {
     this.#note(removal(email, collectionId), this.#invitations(email, collectionId));
   }
 
-  /** Call this when the workspace gets shared. Nobody who was in it or invited before is any more. */
-  nobodyIsIn(): void {
+  /** Call this when a new sharing begins. Members and invites of an earlier one no longer count. */
+  removeEverybody(): void {
     this.#note(EMPTIED, Object.keys(this.#notes));
   }
 
   /**
    * Whether the invite lets somebody in. Undefined if no device of the account has sent it. A
    * person who is invited again may also use an earlier invite, because the server may have been
-   * restored from a backup and know only that one. Nobody comes with a very old invite.
+   * restored from a backup and know only that one. A very old invite lets nobody in.
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
     const note = this.#notes[invitation(email, collectionId) + id];
@@ -78,7 +78,7 @@ export class GuestList {
 
   /** This invite was declined or refused. The server could say later that it was accepted. */
   noteOver({ id, targetEmail: email }: SentInvite, collectionId?: string): void {
-    this.#end([invitation(email, collectionId) + id]);
+    this.#markOver([invitation(email, collectionId) + id]);
   }
 
   /**
@@ -147,8 +147,8 @@ export class GuestList {
     return this.members().find((member) => member.account === account)?.email || undefined;
   }
 
-  /** Call this when a workspace has a new key, with everybody who got it. */
-  onlyIn(members: Omit<Member, "email">[]): void {
+  /** Call this when a workspace has a new key, with everybody who got it. All others are out. */
+  keepOnly(members: Omit<Member, "email">[]): void {
     const staying = members.map(beginningFor);
     for (const entry of this.#members()) {
       if (staying.some((beginning) => entry.startsWith(beginning))) continue;
@@ -165,15 +165,15 @@ export class GuestList {
     return collectionId.startsWith(LISTED_COLLECTION) || BEGUN + collectionId in this.#notes;
   }
 
-  /** From now on, the workspace is private. Its log stays until a device has read that to its end. */
+  /** From now on, the workspace is private. Its shared log stays until a device has read all of it. */
   endSharing(): void {
-    const at = this.#later(this.#notesFrom(LOG));
+    const at = this.#timeAfter(this.#notesFrom(LOG));
     this.#registry.noteGuest(this.#workspaceId, END + at, at);
   }
 
-  /** All devices of the account go on in another log. */
-  beginLog(isShared: boolean): void {
-    this.#note(LOG + nextLog(this.#notes, isShared), this.#notesFrom(END));
+  /** From now on, all devices of the account use another log for the workspace. */
+  beginLog(kind: LogKind): void {
+    this.#note(LOG + nextLog(this.#notes, kind), this.#notesFrom(END));
   }
 
   /**
@@ -181,49 +181,49 @@ export class GuestList {
    * have its number, and the account's devices use no key that isn't noted.
    */
   noteKey(epoch: number, key: Uint8Array): void {
-    this.#note(`${making(epoch, key)} ${this.#removals()}`);
+    this.#note(`${workspaceKey(epoch, key)} ${this.#removals()}`);
   }
 
   /**
-   * The first epoch whose key may be used. A device that hadn't heard that somebody was removed may
-   * have made a later one, and given it to them.
+   * The first epoch whose key may be used. People who were removed may have earlier ones, also from a
+   * device that made a key before it heard of their removal.
    */
   leastEpoch(): number {
     const removals = this.#removals();
-    const isTooEarly = (note: string) => Number(note.split(" ")[3]) < removals;
-    const tooEarly = numbersIn(this.#made().filter(isTooEarly), MADE);
-    return Math.max(this.#shared?.epoch ?? 0, ...tooEarly.map((one) => one + 1));
+    const isOutdated = (note: string) => Number(note.split(" ")[3]) < removals;
+    const outdated = numbersIn(this.#workspaceKeys().filter(isOutdated), MADE);
+    return Math.max(this.#shared?.epoch ?? 0, ...outdated.map((epoch) => epoch + 1));
   }
 
   /** The keys of the present sharing. An earlier one had another log, with epochs of its own. */
-  #made(): string[] {
+  #workspaceKeys(): string[] {
     return this.#notesFrom(MADE).filter((note) => this.#timeOf(note) > this.#timeOf(EMPTIED));
   }
 
-  /** Grows with each removal of a member, so it is lower on a device that hasn't heard of one. */
+  /** This number grows with each removal, so it is lower on a device that hasn't heard of one. */
   #removals(): number {
     const emails = new Set(this.#notesFrom(MEMBER).map((note) => note.split(" ")[3]));
     return [...emails].reduce((sum, email) => sum + this.#timeOf(removal(email ?? "")), 0);
   }
 
   /**
-   * Leaves out the keys that no device of the account has noted. The server could have got them from
-   * a device from which it held back who was removed.
+   * Leaves out the keys that are not in this list. A device from which the server hides who was removed
+   * could have made them, and given them to these people.
    */
-  madeAmong(keys: Map<number, Uint8Array>): Map<number, Uint8Array> {
-    const isMade = ([epoch, key]: [number, Uint8Array]) =>
-      this.#made().some((note) => note.startsWith(making(epoch, key)));
-    return new Map([...keys].filter(isMade));
+  ownKeysAmong(keys: Map<number, Uint8Array>): Map<number, Uint8Array> {
+    const isOwn = ([epoch, key]: [number, Uint8Array]) =>
+      this.#workspaceKeys().some((note) => note.startsWith(workspaceKey(epoch, key)));
+    return new Map([...keys].filter(isOwn));
   }
 
   /** The last epoch for which a device of the account has made a key, even if that has failed. */
   lastEpoch(): number {
     const { epoch = 0 } = this.#shared ?? {};
-    return Math.max(epoch, ...numbersIn(this.#made(), MADE));
+    return Math.max(epoch, ...numbersIn(this.#workspaceKeys(), MADE));
   }
 
   /** Adds entries that another device of the account has. The server could hold back the list. */
-  hear(notes: Record<string, number>): void {
+  merge(notes: Record<string, number>): void {
     for (const [note, at] of Object.entries(notes)) {
       const known = this.#notes[note];
       const latest = [known, at].includes(OVER) ? OVER : Math.max(known ?? at, at);
@@ -254,7 +254,7 @@ export class GuestList {
 
   /** Call this when the owner has ended the share. An invite that was accepted since stays valid. */
   noteEnd(collectionId: string): void {
-    this.#end(this.#ownerKeys(collectionId));
+    this.#markOver(this.#ownerKeys(collectionId));
   }
 
   /** Whether the share has ended, and was not accepted again. */
@@ -309,18 +309,18 @@ export class GuestList {
     return this.#notes[note] ?? 0;
   }
 
-  #end(notes: string[]): void {
+  #markOver(notes: string[]): void {
     for (const note of notes) {
       if (this.#notes[note] !== OVER) this.#registry.noteGuest(this.#workspaceId, note, OVER);
     }
   }
 
   #note(note: string, overruled: string[] = []): void {
-    this.#registry.noteGuest(this.#workspaceId, note, this.#later([EMPTIED, ...overruled]));
+    this.#registry.noteGuest(this.#workspaceId, note, this.#timeAfter([EMPTIED, ...overruled]));
   }
 
-  /** A time after all of these entries, even if another clock is ahead. */
-  #later(notes: string[]): number {
+  /** Now, or later if the clock of a device that has noted one of these entries is ahead. */
+  #timeAfter(notes: string[]): number {
     return Math.max(Date.now(), ...notes.map((note) => this.#timeOf(note) + 1));
   }
 }
@@ -329,7 +329,7 @@ export class GuestList {
  * How the workspace is shared after the entries of two devices were merged. What one of them has made
  * private stays so, even if the other one has shared it anew without having heard of that.
  */
-export function mergedSharing(entry: ListedLog): WorkspaceSharing | undefined {
+export function mergedSharing(entry: ListedWorkspace): WorkspaceSharing | undefined {
   const { shared, guests = {} } = entry;
   if (shared?.role === "member") {
     return guests[`${LEFT}${shared.inviteId}`] === undefined ? shared : undefined;
@@ -342,26 +342,26 @@ export function mergedSharing(entry: ListedLog): WorkspaceSharing | undefined {
   return { ...shared, workspace: logOf(entry), status: isActive ? "active" : "unshared" };
 }
 
-export type ListedLog = Pick<SyncedWorkspace, "id" | "shared" | "guests">;
+export type ListedWorkspace = Pick<SyncedWorkspace, "id" | "shared" | "guests">;
 
 /**
  * The name of an own workspace's log on the server. Each log has the same readers from its first
  * record to its last, so a new one begins whenever the workspace becomes shared or private.
  */
-export function logOf({ id, guests = {} }: ListedLog, number = lastLog(guests)): string {
+export function logOf({ id, guests = {} }: ListedWorkspace, number = lastLog(guests)): string {
   return number === 0 ? id : `${id}_${number}`;
 }
 
-/** The log in which an own workspace goes on when it becomes shared or private. */
-export function nextLogOf(entry: ListedLog, isShared: boolean): string {
-  return logOf(entry, nextLog(entry.guests, isShared));
+/** The log that an own workspace gets when it becomes shared or private. */
+export function nextLogOf(entry: ListedWorkspace, kind: LogKind): string {
+  return logOf(entry, nextLog(entry.guests, kind));
 }
 
 /**
- * Whether others could read and write in the log of an own workspace. They can't any more once the
- * sharing is over, but some of their last words may only be there.
+ * Whether an own workspace is in a shared log. Once the sharing is over, others can't use that any
+ * more, but some of their last words may only be there.
  */
-export function hasSharedLog({ shared, guests }: ListedLog): boolean {
+export function hasSharedLog({ shared, guests }: ListedWorkspace): boolean {
   const number = lastLog(guests);
   // Earlier versions shared the first log.
   return number === 0 ? shared?.role === "owner" : isOdd(number);
@@ -372,9 +372,9 @@ function lastLog(guests: Record<string, number> = {}): number {
   return Math.max(0, ...numbersIn(Object.keys(guests), LOG));
 }
 
-function nextLog(guests: Record<string, number> = {}, isShared: boolean): number {
+function nextLog(guests: Record<string, number> = {}, kind: LogKind): number {
   const last = lastLog(guests);
-  return last + (isOdd(last) === isShared ? 2 : 1);
+  return last + (isOdd(last) === (kind === "shared") ? 2 : 1);
 }
 
 const isOdd = (number: number) => number % 2 === 1;
@@ -385,10 +385,11 @@ function numbersIn(notes: string[], kind: string): number[] {
   return found.map((note) => Number.parseInt(note.slice(kind.length)));
 }
 
-function making(epoch: number, key: Uint8Array): string {
+function workspaceKey(epoch: number, key: Uint8Array): string {
   return `${MADE}${epoch} ${createHash("sha256").update(key).digest("hex")}`;
 }
 
+type LogKind = "shared" | "private";
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
 type Member = Pick<RosterMember, "account" | "publicKey" | "email">;
 
@@ -402,7 +403,7 @@ const FORMER = "former ";
 const EMPTIED = "emptied";
 const MADE = "made ";
 const LOG = "log ";
-/** Each end has its own entry with its time, since two devices can note different ones. */
+/** Each end of a sharing has an entry of its own, since two devices can note different ones. */
 const END = "end ";
 const BEGUN = "begun ";
 const LEFT = "left ";

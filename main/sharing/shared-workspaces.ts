@@ -230,7 +230,7 @@ export class SharedWorkspaces {
     this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
   }
 
-  /** Everybody else is out, and keeps a private copy. */
+  /** Makes the workspace private. Everybody else keeps a copy of their own. */
   async unshare(id: string): Promise<void> {
     const { transport, storeFor } = this.#deps;
     this.#requireOwned(id);
@@ -244,7 +244,7 @@ export class SharedWorkspaces {
       });
     }
     // The account's devices hear of it first. If the process ends now, the next start goes on.
-    this.#endWith(id);
+    this.#endSharing(id);
     await this.#deps.readList();
     await this.#reconcileOwned(id, await transport.listSharedWorkspaces());
   }
@@ -314,7 +314,7 @@ export class SharedWorkspaces {
 
   // Both
 
-  /** Updates the list from the server. Returns whether a workspace now has another partition. */
+  /** Updates the list and the server from each other. Returns whether the list has changed. */
   async reconcile(): Promise<boolean> {
     const { registry, transport, engineFor, onError } = this.#deps;
     const joins = this.#leftOver("join:");
@@ -325,7 +325,7 @@ export class SharedWorkspaces {
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();
-    const before = this.#bindingsOf(watched);
+    const before = this.#sharingsOf(watched);
 
     for (const { key, text } of joins) {
       await this.#finishJoin(key, JSON.parse(text) as Join, rows).catch((error: unknown) =>
@@ -341,26 +341,25 @@ export class SharedWorkspaces {
         onError(`shared-workspace:${id}`, error);
       }
     }
-    return joins.length > 0 || before !== this.#bindingsOf(watched);
+    return joins.length > 0 || before !== this.#sharingsOf(watched);
   }
 
   /** The account's list says whether a workspace is shared. The server can only end that. */
   async #reconcileOwned(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
     const { accountId, transport } = this.#deps;
     const isShared = ownShareIn(rows, this.#logOf(id)) !== undefined;
-    const isOver = this.#isUnderOtherKey(id) || this.#isOfEarlierVersion(id);
-    const isWanted = this.#isActive(id) && !isOver;
+    const isWanted = this.#isActive(id) && !this.#isOutdated(id);
     const hasKey = isShared && isWanted && (await this.#hasKey(id));
     // The account may have got a new key, and another device may share the workspace under that.
     const isReplaced = isShared && !hasKey && (await this.#isKeyReplaced());
     if (isShared && isWanted && !isReplaced) return this.#reconcileMembers(id, hasKey);
-    // Somebody else can have shared it, or the server was restored from a backup.
+    // Somebody else may have shared it, or the server was restored from a backup.
     if (isShared && !isReplaced) await transport.unshareWorkspace(accountId, this.#logOf(id));
     if (this.#isActive(id)) await this.#followEnd(id, isReplaced);
     await this.#beginPrivateLog(id, isReplaced);
   }
 
-  /** The sharing has ended without this device. */
+  /** Notes that the sharing has ended. The user gets a notice, unless another device has ended it. */
   async #followEnd(id: string, isReplaced: boolean): Promise<void> {
     // Another device may have made it private, which is no news.
     await this.#deps.readList();
@@ -368,9 +367,8 @@ export class SharedWorkspaces {
     const rows = await this.#deps.transport.listSharedWorkspaces();
     const own = rows.filter((row) => row.role === "owner" && row.workspace === this.#logOf(id));
     if (!isReplaced && own.some(({ status }) => status === "active")) return;
-    const isOver = this.#isUnderOtherKey(id) || this.#isOfEarlierVersion(id);
-    const isNews = own.length === 0 || isOver || (await this.#isKeyReplaced());
-    this.#endWith(id, isNews ? await this.#endedForOwner(id) : undefined);
+    const isNews = own.length === 0 || this.#isOutdated(id) || (await this.#isKeyReplaced());
+    this.#endSharing(id, isNews ? await this.#endedForOwner(id) : undefined);
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
@@ -382,7 +380,8 @@ export class SharedWorkspaces {
     for (const invite of invites) {
       if (!["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
     }
-    // The server may name people whom nobody has let in. They have no key, and go with the next one.
+    // The server may name people whom nobody has let in. They have no key, and are removed when the
+    // next one is made.
     const inside = members.map(accountOf);
     // If the server was restored from a backup, a member may only be invited there.
     const waiting = invites
@@ -426,16 +425,16 @@ export class SharedWorkspaces {
       if (isIn) return;
     }
     if (this.#isUnderOtherKey(id)) return this.#keepPrivately(id, { isNews: true });
-    if (placeOf(shared, rows) === shared.status) return;
+    if (statusIn(rows, shared) === shared.status) return;
     // Removing it here removes it on all devices, so the latest changes to the list are read first.
     if (!(await this.#deps.readList())) return;
     const now = registry.get(id)?.shared;
     if (now?.role !== "member") return;
     const current = await transport.listSharedWorkspaces();
-    const place = placeOf(now, current);
-    if (place === now.status) return;
-    if (place === "active") {
-      this.#setBinding(id, { ...now, status: "active" });
+    const status = statusIn(current, now);
+    if (status === now.status) return;
+    if (status === "active") {
+      this.#setSharing(id, { ...now, status: "active" });
     } else if (now.status === "pending") {
       await this.#dropJoin(id);
     } else {
@@ -450,16 +449,16 @@ export class SharedWorkspaces {
 
   async #beginSharing(id: string): Promise<void> {
     const { transport, sharingPublicKey, accountId, registry } = this.#deps;
-    const workspace = nextLogOf(registry.get(id)!, true);
+    const workspace = nextLogOf(registry.get(id)!, "shared");
     const key = generateWorkspaceKey();
     const wrapped = this.#wrap(key, sharingPublicKey, { workspace, epoch: 1 });
     // If this fails, the list doesn't say yet that the workspace is shared, so it isn't.
     await transport.shareWorkspace(workspace, wrapped);
     const guests = this.#guests(id);
-    guests.nobodyIsIn();
+    guests.removeEverybody();
     guests.noteKey(1, key);
-    guests.beginLog(true);
-    this.#setBinding(id, {
+    guests.beginLog("shared");
+    this.#setSharing(id, {
       owner: accountId,
       workspace,
       role: "owner",
@@ -513,7 +512,7 @@ export class SharedWorkspaces {
     guests.noteKey(epoch, key);
     await this.#requireList();
     await transport.rotateWorkspaceKey(accountId, workspace, accounts, epoch, wraps);
-    guests.onlyIn(staying);
+    guests.keepOnly(staying);
     this.#noteEpoch(id, epoch);
   }
 
@@ -560,7 +559,7 @@ export class SharedWorkspaces {
       memberPrivateKey: sharingPrivateKey,
       ownerPublicKey: sharingPublicKey,
     });
-    return this.#guests(id).madeAmong(opened);
+    return this.#guests(id).ownKeysAmong(opened);
   }
 
   // Becoming shared and private
@@ -591,13 +590,13 @@ export class SharedWorkspaces {
     }
   }
 
-  #endWith(id: string, ended?: EndedSharing): void {
+  #endSharing(id: string, ended?: EndedSharing): void {
     const { shared } = this.#deps.registry.get(id) ?? {};
     if (!shared) return;
     this.#guests(id).endSharing();
     // Under a new key of the account, nobody can read the shared log any more.
-    if (this.#isUnderOtherKey(id)) this.#guests(id).beginLog(false);
-    this.#setBinding(id, { ...shared, status: "unshared" }, ended);
+    if (this.#isUnderOtherKey(id)) this.#guests(id).beginLog("private");
+    this.#setSharing(id, { ...shared, status: "unshared" }, ended);
   }
 
   /**
@@ -612,7 +611,7 @@ export class SharedWorkspaces {
     const isRead = isUnreadable || (await this.#readToTheEnd(id)) === "read";
     if (!isRead || !isDue()) return;
     this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
-    this.#guests(id).beginLog(false);
+    this.#guests(id).beginLog("private");
     this.#deps.refreshEngines();
     await this.#deps.readList();
     await engineFor(id)?.syncNow();
@@ -622,15 +621,15 @@ export class SharedWorkspaces {
     return this.#deps.registry.get(id)?.shared?.status === "active";
   }
 
-  /** What was shared under another key of the account is over. */
+  /** The workspace was shared under another key of the account, so that sharing is over. */
   #isUnderOtherKey(id: string): boolean {
     const { key } = this.#deps.registry.get(id)?.shared ?? {};
     return key !== undefined && key !== toHex(this.#deps.sharingPublicKey);
   }
 
   /** Earlier versions shared the first log, under keys that somebody else could have made. */
-  #isOfEarlierVersion(id: string): boolean {
-    return this.#logOf(id) === id;
+  #isOutdated(id: string): boolean {
+    return this.#isUnderOtherKey(id) || this.#logOf(id) === id;
   }
 
   async #readToTheEnd(id: string): Promise<ReadToEnd> {
@@ -723,7 +722,7 @@ export class SharedWorkspaces {
     const shared = registry.get(id)?.shared;
     if (!shared) return;
     if (shared.inviteId) this.#guests(id).noteLeft(shared.inviteId);
-    this.#setBinding(id, undefined, {
+    this.#setSharing(id, undefined, {
       role: "member",
       emails: shared.ownerEmail ? [shared.ownerEmail] : [],
       workspace: shared.workspace,
@@ -793,7 +792,7 @@ export class SharedWorkspaces {
 
   #noteEpoch(id: string, epoch: number): void {
     const { shared, ended } = this.#deps.registry.get(id) ?? {};
-    if (shared?.status === "active") this.#setBinding(id, { ...shared, epoch }, ended);
+    if (shared?.status === "active") this.#setSharing(id, { ...shared, epoch }, ended);
   }
 
   #leftOver(prefix: Memo): { key: Memo; text: string }[] {
@@ -834,16 +833,16 @@ export class SharedWorkspaces {
   #tellWhoHasGone(id: string, emails: string[]): void {
     for (const email of emails) this.#guests(id).removed(email);
     const { shared } = this.#requireOwned(id);
-    this.#setBinding(id, shared, { role: "owner", emails, endedAt: Date.now(), isNews: true });
+    this.#setSharing(id, shared, { role: "owner", emails, endedAt: Date.now(), isNews: true });
   }
 
-  #setBinding(id: string, sharing: WorkspaceSharing | undefined, ended?: EndedSharing): void {
+  #setSharing(id: string, sharing: WorkspaceSharing | undefined, ended?: EndedSharing): void {
     const key = toHex(this.#deps.sharingPublicKey);
     this.#deps.registry.setShared(id, sharing && { ...sharing, key }, ended);
     this.#deps.refreshEngines();
   }
 
-  #bindingsOf(entries: SyncedWorkspace[]): string {
+  #sharingsOf(entries: SyncedWorkspace[]): string {
     const { registry } = this.#deps;
     return JSON.stringify(
       entries.map(({ id }) => [id, registry.get(id)?.shared, registry.get(id)?.ended]),
@@ -900,9 +899,9 @@ interface Join extends JoinPlace {
 }
 
 /** The account's state in the workspace on the server; "unshared" if it is no member. */
-function placeOf(
-  { owner, workspace }: WorkspaceSharing,
+function statusIn(
   rows: SharedWorkspaceRow[],
+  { owner, workspace }: WorkspaceSharing,
 ): WorkspaceSharing["status"] {
   const live = rows
     .filter((row) => row.role === "member" && row.status === "active")

@@ -25,8 +25,8 @@ function keyringOf(answer: () => Promise<WorkspaceKeys>) {
   const source = {
     sharedWorkspaceKeys,
     ownerKey: () => Promise.resolve(owner.publicKey),
-    isEarlier: false,
-    madeAmong: async (opened: Map<number, Uint8Array>) => opened,
+    isOfEarlierVersion: false,
+    ownKeysAmong: async (opened: Map<number, Uint8Array>) => opened,
   };
   const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);
   return { keyring, sharedWorkspaceKeys };
@@ -82,8 +82,8 @@ test("keys of an earlier version, which prove nothing, open only what that has s
   const earlier = [
     { epoch: 1, wrappedKey: wrapKeyForRecipient(keys[0]!, member.publicKey, label) },
   ];
-  const epochs = (isEarlier: boolean) => [
-    ...openWorkspaceKeys([...earlier, wrapped[1]!], { ...opener, isEarlier }).keys(),
+  const epochs = (isOfEarlierVersion: boolean) => [
+    ...openWorkspaceKeys([...earlier, wrapped[1]!], { ...opener, isOfEarlierVersion }).keys(),
   ];
   expect([epochs(false), epochs(true)]).toEqual([[2], [1, 2]]);
 });

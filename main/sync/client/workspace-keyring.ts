@@ -43,20 +43,20 @@ export interface KeyOpener {
   memberPrivateKey: Uint8Array;
   ownerPublicKey: Uint8Array;
   /** Earlier versions encrypted keys without proof that they come from the owner. */
-  isEarlier?: boolean | undefined;
+  isOfEarlierVersion?: boolean | undefined;
 }
 
 /** Returns the keys by epoch, without those that can't be opened. */
 export function openWorkspaceKeys(
   keys: WorkspaceKeys["keys"],
-  { workspace, memberPrivateKey, ownerPublicKey, isEarlier }: KeyOpener,
+  { workspace, memberPrivateKey, ownerPublicKey, isOfEarlierVersion }: KeyOpener,
 ): Map<number, Uint8Array> {
   const secret = sharedSecret(memberPrivateKey, ownerPublicKey);
   const opened = new Map<number, Uint8Array>();
   for (const { epoch, wrappedKey } of keys) {
     const labels = [
       labelOf(secret, { workspace, epoch }),
-      ...(isEarlier ? [EARLIER_KEY_LABEL] : []),
+      ...(isOfEarlierVersion ? [EARLIER_KEY_LABEL] : []),
     ];
     for (const label of labels) {
       try {
@@ -89,9 +89,9 @@ export interface WorkspaceKeySource {
   /** The owner's public key, which proves that the keys come from the owner. */
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
   /** An earlier version has made the keys. */
-  isEarlier: boolean;
-  /** For the owner: leaves out the keys that none of their devices has made. */
-  madeAmong(keys: Map<number, Uint8Array>): Promise<Map<number, Uint8Array>>;
+  isOfEarlierVersion: boolean;
+  /** For the owner, this leaves out the keys that none of their devices has made. */
+  ownKeysAmong(keys: Map<number, Uint8Array>): Promise<Map<number, Uint8Array>>;
 }
 
 export class WorkspaceKeyError extends Error {
@@ -172,9 +172,9 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
         workspace,
         memberPrivateKey: this.#sharingPrivateKey,
         ownerPublicKey: ownerKey,
-        isEarlier: this.#source.isEarlier,
+        isOfEarlierVersion: this.#source.isOfEarlierVersion,
       });
-      const keys = await this.#source.madeAmong(opened);
+      const keys = await this.#source.ownKeysAmong(opened);
       const epochs = answer.keys.map(({ epoch }) => epoch);
       const lost = new Set(epochs.filter((one) => !keys.has(one)));
       // The server could name an earlier key as the newest one, which somebody who has left knows.

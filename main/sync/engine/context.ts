@@ -26,7 +26,7 @@ export class EngineContext {
   readonly store: SyncedStore;
   readonly transport: EngineTransport;
   readonly workspaceId: string;
-  readonly listedId: string;
+  readonly logName: string;
   readonly vaultKey: Uint8Array;
   readonly shared: SharedPartition | undefined;
   actor: string;
@@ -83,7 +83,7 @@ export class EngineContext {
     this.store = options.store;
     this.transport = options.transport;
     this.workspaceId = options.workspaceId ?? DEFAULT_WORKSPACE;
-    this.listedId = options.listedId ?? this.workspaceId;
+    this.logName = options.logName ?? this.workspaceId;
     this.vaultKey = options.vaultKey;
     this.shared = options.shared;
     this.actor = this.freshActor();
@@ -101,7 +101,7 @@ export class EngineContext {
 
   /** Whether others read what this device writes. */
   get isShared(): boolean {
-    return this.shared !== undefined && this.shared.isPrivate !== true;
+    return this.shared !== undefined && this.shared.isOver !== true;
   }
 
   nextMark(): string {

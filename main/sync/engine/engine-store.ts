@@ -117,8 +117,8 @@ function keyStampOf(vaultKey: Uint8Array): string {
 }
 
 /** Identifies the log to which a position belongs. */
-export function partitionStamp(workspaceId: string, owner?: string): string {
-  return `${owner ?? ""}|${workspaceId}`;
+export function partitionStamp(logName: string, owner?: string): string {
+  return `${owner ?? ""}|${logName}`;
 }
 
 const BATCH_RECORDS = 200;
@@ -209,8 +209,8 @@ export class EngineStore {
   }
 
   /** Returns whether the documents go on in another log than before. */
-  enforcePartitionStamp(workspaceId: string, owner?: string): boolean {
-    const stamp = partitionStamp(workspaceId, owner);
+  enforcePartitionStamp(logName: string, owner?: string): boolean {
+    const stamp = partitionStamp(logName, owner);
     const stamped = this.getMeta("partition");
     if (stamped === stamp) return false;
     this.transaction(() => {

@@ -8,7 +8,7 @@ import { personalKeyOf } from "./log-records.ts";
 import { isWrittenBy } from "../merging/crdt-merge.ts";
 import { openRecord } from "../records/log-record.ts";
 
-type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared">;
+type Log = Pick<EngineContext, "transport" | "vaultKey" | "logName" | "shared">;
 
 /**
  * "pruned" if the server has deleted some of the changes, or hides some that this device has read
@@ -19,11 +19,11 @@ export async function documentsChangedSince(
   { upTo, by }: { upTo: number; by: string },
   readUntil: number,
 ): Promise<Set<string> | "pruned" | undefined> {
-  const { transport, vaultKey, workspaceId, shared } = log;
+  const { transport, vaultKey, logName, shared } = log;
   const own = personalKeyOf(log);
   const documents = new Set<string>();
   for (let since = upTo; ;) {
-    const page = await transport.listChanges(since, false, undefined, workspaceId, {
+    const page = await transport.listChanges(since, false, undefined, logName, {
       owner: shared?.owner,
     });
     if (page.floor > since || page.latest < Math.max(since, readUntil)) return "pruned";

@@ -81,13 +81,15 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
 }
 
 /** In a shared workspace's log, this opens what only this account may read. */
-export function personalKeyOf({ vaultKey, workspaceId, shared }: Place): PersonalKey {
-  return { key: vaultKey, log: partitionStamp(workspaceId, shared?.owner) };
+export function personalKeyOf({
+  vaultKey,
+  logName,
+  shared,
+}: Pick<EngineContext, "vaultKey" | "logName" | "shared">): PersonalKey {
+  return { key: vaultKey, log: partitionStamp(logName, shared?.owner) };
 }
 
-type Place = Pick<EngineContext, "vaultKey" | "workspaceId" | "shared">;
-
 /** A workspace of somebody else may have the same name as one of this account's own. */
-export function checkLog({ workspaceId, shared }: EngineContext, { log }: OpenedRecord): void {
-  if (shared?.owner || log !== workspaceId) throw new Error("belongs to another log");
+export function checkLog({ logName, shared }: EngineContext, { log }: OpenedRecord): void {
+  if (shared?.owner || log !== logName) throw new Error("belongs to another log");
 }

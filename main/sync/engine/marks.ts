@@ -14,7 +14,7 @@ export const MARKS = {
   // These say whose the database is. An engine sets them when it opens it, and nobody clears them.
   /** Under another account, everything in here goes. */
   accountId: "account",
-  /** The owner and the workspace of the log. If they change, reading starts again. */
+  /** The owner and the name of the log. If they change, reading starts again. */
   partition: "account",
   /** A hash of the account's key. If it changes, data encrypted with the old key is deleted. */
   keyStamp: "account",

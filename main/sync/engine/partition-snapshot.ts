@@ -29,7 +29,7 @@ export function snapshotPayload(
   return {
     v: 1,
     accountId,
-    log: engine.workspaceId,
+    log: engine.logName,
     upToSeq: database.getCursor("changeCursor"),
     createdAt: new Date(now()).toISOString(),
     docs: [...database.states(), ...uncapturedStates(engine)].map(({ docId, state }) => {
@@ -97,7 +97,7 @@ export async function applySnapshotPayload(
   if (engine.isShared) database.notePrivate(neverShared.map(({ docId }) => docId));
   if (isFromThisPartition) {
     // The workspace may have become shared or private since, and then it has another log.
-    const isOfThisLog = payload.log === engine.workspaceId;
+    const isOfThisLog = payload.log === engine.logName;
     if (isOfThisLog) await sendWhatItLacks(engine, payload, held);
     database.transaction(() => {
       const reached = Math.max(payload.upToSeq, database.getCursor("changeCursor"));

@@ -10,7 +10,7 @@ import { PERSONAL } from "./routing.ts";
 import { checkWhole, isOtherLog, keepHead } from "./log-reading.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
-  const { database, transport, workspaceId, shared, reading } = engine;
+  const { database, transport, logName, shared, reading } = engine;
   let hasSkipped = false;
   while (!engine.isClosed) {
     const cursor = reading.begin();
@@ -18,7 +18,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     // backup, lacks that too, so it is included up to `ownUntil`.
     const { ownUntil } = reading;
     const withoutOwn = ownUntil !== undefined && cursor >= ownUntil;
-    const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
+    const page = await transport.listChanges(cursor, withoutOwn, undefined, logName, {
       owner: shared?.owner,
       known: database.getMeta("logHead"),
     });

@@ -20,8 +20,8 @@ export async function pushPersonal(
   engine: EngineContext,
   afterBatch?: () => Promise<void>,
 ): Promise<Error | undefined> {
-  // Former members have this log. What is written now waits for the private one.
-  if (engine.shared?.isPrivate) return undefined;
+  // Former members can read the shared log. What is written now waits for the private one.
+  if (engine.shared?.isOver) return undefined;
   return pushOutbox(engine, {
     afterBatch,
     async send(blobs) {
@@ -138,8 +138,8 @@ async function pushShared(
  * says which shares are over, or a device from which the server hides that would send it to others.
  */
 async function pushPrivate(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  const { vaultKey, workspaceId: log } = engine;
-  const place = { log, ended: endedShares(engine) };
+  const { vaultKey, logName } = engine;
+  const place = { log: logName, ended: endedShares(engine) };
   const named = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, place);
   await pushRecords(engine, named);
 }
@@ -149,8 +149,8 @@ async function pushRecords(
   records: Uint8Array[],
   address: PartitionAddress = {},
 ): Promise<void> {
-  const { database, transport, workspaceId } = engine;
+  const { database, transport, logName } = engine;
   const known = database.getMeta("logHead");
-  const answer = await transport.pushChanges(records, workspaceId, { ...address, known });
+  const answer = await transport.pushChanges(records, logName, { ...address, known });
   if (!engine.isClosed) keepPushed(database, "logHead", answer);
 }

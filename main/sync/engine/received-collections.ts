@@ -36,7 +36,7 @@ import {
 
 /** Reads what others share with this account. Returns whether its access has changed. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
-  const { transport, shared, listedId, closedCollections } = engine;
+  const { transport, shared, workspaceId, closedCollections } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0);
   if (shared?.owner) {
     // In a workspace that another account shares, there are no separately shared items.
@@ -78,7 +78,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
 
   for (const entry of entries) {
     const id = entry.collectionId;
-    if (entry.workspace && entry.workspace !== listedId) {
+    if (entry.workspace && entry.workspace !== workspaceId) {
       if (collectionRow(engine, id)?.own !== 0) continue;
       forgetLeft(engine, id);
       isChanged = true;

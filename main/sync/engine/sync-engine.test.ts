@@ -725,7 +725,7 @@ test("members get nothing that was deleted before the sharing, unless it comes b
     };
     device.kill();
     device.start({
-      workspaceId: `default_${log}`,
+      logName: `default_${log}`,
       transport: shared ? { ...transport, listChanges } : transport,
       ...(shared && { shared: { keyring, ...shared } }),
     });

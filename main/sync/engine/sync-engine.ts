@@ -79,10 +79,10 @@ export class SyncEngine implements RemoteWrites {
     this.#engine = new EngineContext(options, () =>
       this.#chain.run(() => this.#whileMerging(() => pull(this.#engine))),
     );
-    const { database, workspaceId, shared, vaultKey } = this.#engine;
+    const { database, logName, shared, vaultKey } = this.#engine;
     const { accountId, earlierAccounts, isKeyNew } = options;
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
-    const isNewLog = database.enforcePartitionStamp(workspaceId, shared?.owner);
+    const isNewLog = database.enforcePartitionStamp(logName, shared?.owner);
     if (isNewLog) this.#engine.reading.held = new Set();
     database.enforceKeyStamp(vaultKey, isKeyNew);
     this.#announced = this.#shownStatus();
@@ -214,10 +214,10 @@ export class SyncEngine implements RemoteWrites {
 
   rereadPartition(): Promise<void> {
     return this.#chain.run(async () => {
-      const { isClosed, database, transport, workspaceId } = this.#engine;
+      const { isClosed, database, transport, logName } = this.#engine;
       if (isClosed) return;
       try {
-        const { floor } = await transport.listChanges(0, false, 1, workspaceId);
+        const { floor } = await transport.listChanges(0, false, 1, logName);
         if (this.#engine.isClosed) return;
         database.setCursor("changeCursor", floor);
         database.setCursor("strandedFloor", 0);
@@ -282,8 +282,8 @@ export class SyncEngine implements RemoteWrites {
 
   /** The same on all devices, so two that share the document at once create one share. */
   newCollectionId(docId: string): string {
-    const { vaultKey, listedId, options } = this.#engine;
-    const name = JSON.stringify(["collection", options.accountId, listedId, docId]);
+    const { vaultKey, workspaceId, options } = this.#engine;
+    const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
     return ownCollectionId(vaultKey, toHex(hkdf(vaultKey, utf8Encode(name))));
   }
 
@@ -432,7 +432,7 @@ export class SyncEngine implements RemoteWrites {
         engine.report("round end", error);
       }
     }
-    debug("sync", () => `${engine.workspaceId} ${JSON.stringify(this.status())}`);
+    debug("sync", () => `${engine.logName} ${JSON.stringify(this.status())}`);
     this.#announceStatus();
   }
 

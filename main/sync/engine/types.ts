@@ -31,10 +31,10 @@ export interface SyncEngineOptions {
   dbPath?: string;
   store: SyncedStore;
   transport: EngineTransport;
-  /** The name of the workspace's present log on the server. */
-  workspaceId?: string;
   /** The workspace's id in the account's list, which never changes. */
-  listedId?: string;
+  workspaceId?: string;
+  /** The name of its present log on the server. By default, the workspace's id. */
+  logName?: string;
   vaultKey: Uint8Array;
   /** The vault key was made on this device, so nothing older is encrypted with it. */
   isKeyNew?: boolean;
@@ -104,7 +104,7 @@ export interface SharedPartition {
   owner?: string;
   keyring: WorkspaceKeyring;
   /** The sharing is over, and the account's devices only read what was written until then. */
-  isPrivate?: boolean;
+  isOver?: boolean;
   /** The first epoch whose key may be used. People who were removed may know earlier ones. */
   leastEpoch?: () => number | undefined;
 }
