@@ -31,7 +31,7 @@ export function mayOpen(address: string, texts: KnownTexts): boolean {
   return maySend(decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " "), texts);
 }
 
-export function siteOf(address: string): string | undefined {
+function siteOf(address: string): string | undefined {
   return URL.parse(address)?.hostname.split(".").slice(-2).join(".");
 }
 
@@ -58,10 +58,16 @@ export function maySend(text: string, texts: KnownTexts): boolean {
   return (words.size < 2 && areIn(TITLES)) || (!texts.hasReadStrangers && areIn(PLACES));
 }
 
-/** A number that stands nowhere may be several codes in a row. */
-export function hasNewNumber(address: string, { told, publicTexts }: KnownTexts): boolean {
-  const known = longWordsIn([...told, ...publicTexts]);
-  return hasNumber(longWordsIn([decoded(address)]).difference(known));
+/** With more pages of one site, the choice of links could spell a password. */
+const MOST_PAGES = 3;
+
+/** Whether the model may read this page, after the others that it has chosen. */
+export function mayVisit(address: string, pages: string[], texts: KnownTexts): boolean {
+  const ofSite = new Set(pages.filter((page) => siteOf(page) === siteOf(address)));
+  // A number that stands nowhere may be several codes in a row.
+  const known = longWordsIn([...texts.told, ...texts.publicTexts]);
+  const hasNewNumber = hasNumber(longWordsIn([decoded(address)]).difference(known));
+  return ofSite.size <= MOST_PAGES && !hasNewNumber && mayOpen(address, texts);
 }
 
 /** Whether this text has a number that only the user knows, or a password with one. */

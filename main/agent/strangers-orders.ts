@@ -27,15 +27,7 @@ import { isNamedIn, saidOf } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
 import { isSaidIn } from "./said-values.ts";
-import {
-  hasCode,
-  hasNewNumber,
-  mayOpen,
-  maySend,
-  mayTell,
-  siteOf,
-  type KnownTexts,
-} from "./known-texts.ts";
+import { hasCode, mayOpen, maySend, mayTell, mayVisit, type KnownTexts } from "./known-texts.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -52,8 +44,6 @@ const ADDRESSES = /\S+\.\p{L}{2}\S*/gu;
 const LINKS = /https?:\S+(?<![.,;!?])/g;
 /** Finds the ids of the documents whose text a message has. */
 const SHOWN_TEXTS = /"(?:id|docId)":"([^"]+)"[^{}]*"(?:body|excerpt|text)":"[^"]/g;
-/** With more pages of one site, the choice of links could spell a password. */
-const MOST_PAGES = 3;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
@@ -156,27 +146,24 @@ function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, calls }: Ord
 function isOrdered(loss: Loss, chat: Chat): boolean {
   const { id, title, others = () => [], changes, becomes = [], isShared } = loss;
   const { order, wish, references, hasJustReadStrangers } = chat;
-  const unsaidIn = (text: string) => {
-    const unsaid = becomes.filter((value) => !isSaidIn(text, value));
-    // "Friday at ten" says the hour in a word.
-    const hasWord = unsaid.length < becomes.length && !/\d/.test(text);
-    return hasWord ? unsaid.filter((value) => !value.includes(":")) : unsaid;
-  };
+  // With a new day and a new time it may be another thing: lunch with Anna isn't lunch with Tom.
+  const mayBeOther = becomes.length > 1;
+  // "Friday at ten" says the hour in a word.
+  const isWord = (value: string, text: string) =>
+    mayBeOther && value.includes(":") && !/\d/.test(text);
+  const unsaidIn = (text: string) =>
+    becomes.filter((value) => !isSaidIn(text, value) && !isWord(value, text));
   // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
   const mayAsk = changes && becomes.length && !hasJustReadStrangers && !unsaidIn(order).length;
   const message = mayAsk ? withoutLinks(order) : wish;
   if (!message) return false;
-  // "Make it five" says a value. A text is only rewritten like this if the chat has written it.
-  const isIt = id && chat.isIt(id) && (loss.becomes || chat.hasMade(id));
-  // "Undo that" means what it was before.
+  // "Make it five" says a value, "undo that" means an earlier one, and "friendlier" the chat's text.
+  const mayBeIt = becomes.length || (loss.becomes ? chat.was : chat.made.has(id!));
+  const isIt = mayBeIt && chat.changed.size === 1 && chat.changed.has(id!);
   const unsaid = unsaidIn([message, references, isIt ? chat.was : ""].join("\n"));
-  // With a new day and a new time it may be another thing: lunch with Anna isn't lunch with Tom.
-  const mayBeOther = becomes.length > 1;
   // People say a place in other words, and a day may follow from a page.
-  const isClear = (value: string) => (hasJustReadStrangers ? /^[^:]+$/ : /^\D+$/).test(value);
-  // What was only written down just before isn't done yet.
-  const isNew = loss.becomes?.length === 0 && !chat.was;
-  if (isIt && !isNew && !mayBeOther && unsaid.every(isClear)) return true;
+  const mayFollow = hasJustReadStrangers ? /^[^:]+$/ : /^\D+$/;
+  if (isIt && !mayBeOther && unsaid.every((value) => mayFollow.test(value))) return true;
   if (!title || unsaid.length) return false;
   if (isShared) return message.toLowerCase().includes(title.toLowerCase());
   const isWhole = saidOf({ title }, message).share === 1;
@@ -241,10 +228,8 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
-    const pages = new Set(chat.pages.filter((page) => siteOf(page) === siteOf(address)));
-    const isOneOfFew = pages.size <= MOST_PAGES || chat.said.includes(address);
-    const isKnown = mayOpen(address, chat) && !hasNewNumber(address, chat);
-    return isOneOfFew && isKnown ? undefined : `Open ${excerpt(address, 300)}`;
+    const isFree = chat.said.includes(address) || mayVisit(address, chat.pages, chat);
+    return isFree ? undefined : `Open ${excerpt(address, 300)}`;
   }
   // As the place for the weather, models give a whole address, with the code of the door.
   const isWeather = name.startsWith("weather_");
@@ -306,9 +291,9 @@ type Told = "order" | "wish" | "references" | "said" | "hasJustReadStrangers";
 interface Chat extends KnownTexts, Required<Pick<CallPlace, Told>> {
   /** The position of the user's newest message. */
   lastOrder: number;
-  /** Whether it is all that the chat had changed just before: "Make it five" means that. */
-  isIt: (id: string) => boolean;
-  hasMade: (id: string) => boolean;
+  /** The ids of what the chat has changed just before, and of all that it has made. */
+  changed: Set<string>;
+  made: Set<string>;
   /** How the things were that the chat had changed just before. */
   was: string;
   answered: AnsweredCall[];
@@ -334,16 +319,14 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
   const changes = answered.filter(
     ({ call, reply }) => reply > before && reply < lastOrder && CHANGES.test(call.function.name),
   );
-  const changed = idsIn(changes);
-  const made = idsIn(answered.filter(({ call }) => MAKES.test(call.function.name)));
   const isFromStrangers = first === "";
   return {
     order,
     lastOrder,
     said: said.join("\n"),
     wish: wishIn(order),
-    isIt: (id) => changed.size === 1 && changed.has(id),
-    hasMade: (id) => made.has(id),
+    changed: idsIn(changes),
+    made: idsIn(answered.filter(({ call }) => MAKES.test(call.function.name))),
     references: linked.map(({ result }) => result).join("\n"),
     was: changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []).join("\n"),
     answered,

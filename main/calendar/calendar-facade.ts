@@ -240,11 +240,10 @@ export class CalendarFacade {
     const named = { title: event.title, others: this.#events };
     const from = fromDayOf(scope);
     const isForMany = repeats(event) && (from || filled(scope) === "series");
-    const newTime = (start || end || "").replace("T", " ");
     if (isForMany && (isDeletion || start || end)) {
       const loss = lossOfSeries(verb, event, ONE_MEANT, from);
       const [time] = /\d\d?:\d\d/.exec(start ?? "") ?? [];
-      const deed = isDeletion ? loss.deed : `${loss.deed} to ${newTime}`;
+      const deed = isDeletion ? loss.deed : `${loss.deed} to ${(start || end)?.replace("T", " ")}`;
       const isOrdered = time && !isDeletion && !end;
       return { ...loss, deed, ...(isOrdered && { ...named, becomes: [time] }) };
     }
@@ -252,9 +251,7 @@ export class CalendarFacade {
     const meant = (isOne && singleMeant(event, scope)) || event;
     // "Choir is at eight tomorrow" must not take away next week's.
     const day = isOne ? [localDateKey(readMs(scope))] : [];
-    if (isDeletion) {
-      return { ...lossOfDocument(meant), ...(isOne && { ...named, becomes: day }) };
-    }
+    if (isDeletion) return { ...lossOfDocument(meant), ...(isOne && { ...named, becomes: day }) };
     const title = input.new_title || event.title;
     askBeforeRewriting(store, call, meant, { ...meant, title });
     askBeforeNewAddress(call, { ...input, title }, event);

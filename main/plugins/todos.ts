@@ -358,10 +358,9 @@ export const todosPlugin = definePlugin(
 
         const repeatGiven = isGiven(input.repeat);
         if (repeatGiven) applyRepeat(data, input.repeat);
-        if (recurOf(todo.data) && !recurOf(data)) {
-          askBeforeLoss(call, lossOfSeries("Delete", todo, "If it is to go on, leave repeat out."));
-        } else if (recurOf(todo.data) && repeatsOf(todo) !== repeatsOf({ data })) {
-          askBeforeLoss(call, lossOfSeries("Change", todo, "For one time, give due alone."));
+        if (recurOf(todo.data) && repeatsOf(todo) !== repeatsOf({ data })) {
+          const verb = recurOf(data) ? "Change" : "Delete";
+          askBeforeLoss(call, lossOfSeries(verb, todo, "For one time, leave repeat out."));
         }
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
 

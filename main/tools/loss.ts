@@ -34,7 +34,7 @@ export interface Loss extends Deed {
   title?: string;
   /** What else the message may mean. Only called if it seems to name this one. */
   others?: () => Named[];
-  /** The new day, time of day and place, which the message must say as well. */
+  /** What the message must say as well: the new day, time of day and place, or the item's list. */
   becomes?: string[];
   /** The id of a list. One yes is enough to remove ten of its items, also one by one. */
   list?: string;
@@ -146,12 +146,11 @@ export function lossOfSeries(
 ): Loss {
   const times = from ? `all times from ${from} on` : "all times";
   const effect = verb === "Delete" ? "go" : "change";
-  const { id, title } = series;
   return {
-    deed: `${verb} ${times} of “${title}”`,
+    deed: `${verb} ${times} of “${series.title}”`,
     createdAt: enteredAt(series),
-    ...(verb === "Change" && { id }),
-    hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
+    ...(verb === "Change" && { id: series.id }),
+    hint: `${times} of "${series.title}" would ${effect}. ${instead} If the user wants that`,
   };
 }
 
