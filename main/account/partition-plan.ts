@@ -58,7 +58,7 @@ export class PartitionPlans {
       if (isUnderOtherKey || !isLogShared || !accountId || !vaultKeyHex) return plan;
       // Somebody else could have made the keys of an earlier version, so nothing is sent under them.
       const isOver = sharing?.status !== "active" || logName === workspaceId;
-      const keyring = this.#keyringFor(accountId, logName, workspaceId);
+      const keyring = this.#keyringFor(accountId, logName, workspaceId, isOver);
       const shape = `owner|${logName}|${isOver}`;
       return { ...plan, shared: { keyring, leastEpoch, isOver }, shape };
     }
@@ -67,7 +67,7 @@ export class PartitionPlans {
     if (status === "pending") {
       return { ...plan, isWaiting: true, shape: `pending|${owner}|${logName}` };
     }
-    const keyring = this.#keyringFor(owner, logName, workspaceId);
+    const keyring = this.#keyringFor(owner, logName, workspaceId, false);
     return {
       ...plan,
       shared: { owner, keyring, leastEpoch },
@@ -107,7 +107,12 @@ export class PartitionPlans {
    * Each engine gets a keyring of its own. After somebody was invited again, a key from an earlier
    * time could have the same number as a new one.
    */
-  #keyringFor(owner: string, logName: string, workspaceId: string): ServerWorkspaceKeyring {
+  #keyringFor(
+    owner: string,
+    logName: string,
+    workspaceId: string,
+    isOver: boolean,
+  ): ServerWorkspaceKeyring {
     const account = this.#account;
     const { vaultKeyHex, accountId } = account.requireSession();
     if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
@@ -117,6 +122,7 @@ export class PartitionPlans {
     return new ServerWorkspaceKeyring(
       {
         isOfEarlierVersion,
+        isOver,
         // The transport is looked up at each call, because each sign-in makes a new one.
         sharedWorkspaceKeys: async (...of) => account.requireTransport().sharedWorkspaceKeys(...of),
         async ownerKey(...of) {

@@ -356,7 +356,7 @@ export class SharedWorkspaces {
     // Somebody else may have shared it, or the server was restored from a backup.
     if (isShared && !isReplaced) await transport.unshareWorkspace(accountId, this.#logOf(id));
     if (this.#isActive(id)) await this.#followEnd(id, isReplaced);
-    await this.#beginPrivateLog(id, isReplaced);
+    await this.#beginPrivateLog(id);
   }
 
   /** Notes that the sharing has ended. The user gets a notice, unless another device has ended it. */
@@ -604,12 +604,10 @@ export class SharedWorkspaces {
    * the server. So the workspace goes on in another log once this device has read that one. Each
    * device then sends what the new log lacks.
    */
-  async #beginPrivateLog(id: string, isUnreadable: boolean): Promise<void> {
+  async #beginPrivateLog(id: string): Promise<void> {
     const { registry, accountId, engineFor } = this.#deps;
     const isDue = () => !this.#isActive(id) && hasSharedLog(registry.get(id) ?? { id });
-    if (!isDue()) return;
-    const isRead = isUnreadable || (await this.#readToTheEnd(id)) === "read";
-    if (!isRead || !isDue()) return;
+    if (!isDue() || (await this.#readToTheEnd(id)) !== "read" || !isDue()) return;
     this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
     this.#guests(id).beginLog("private");
     this.#deps.refreshEngines();

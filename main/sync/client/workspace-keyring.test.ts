@@ -26,6 +26,7 @@ function keyringOf(answer: () => Promise<WorkspaceKeys>) {
     sharedWorkspaceKeys,
     ownerKey: () => Promise.resolve(owner.publicKey),
     isOfEarlierVersion: false,
+    isOver: false,
     ownKeysAmong: async (opened: Map<number, Uint8Array>) => opened,
   };
   const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);

@@ -90,6 +90,8 @@ export interface WorkspaceKeySource {
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
   /** An earlier version has made the keys. */
   isOfEarlierVersion: boolean;
+  /** The sharing is over, so no key has to be there for writing. */
+  isOver: boolean;
   /** For the owner, this leaves out the keys that none of their devices has made. */
   ownKeysAmong(keys: Map<number, Uint8Array>): Promise<Map<number, Uint8Array>>;
 }
@@ -179,7 +181,8 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
       const lost = new Set(epochs.filter((one) => !keys.has(one)));
       // The server could name an earlier key as the newest one, which somebody who has left knows.
       const currentEpoch = answer.keyEpoch === null ? null : Math.max(answer.keyEpoch, ...epochs);
-      if (currentEpoch !== null && lost.has(currentEpoch)) throw new WorkspaceKeyError();
+      const isNeeded = currentEpoch !== null && !this.#source.isOver;
+      if (isNeeded && lost.has(currentEpoch)) throw new WorkspaceKeyError();
       return { currentEpoch, keys, lost };
     } catch (error) {
       if (!isMissing(error)) throw error;
