@@ -13,7 +13,7 @@ interface DocumentTypeRules {
   isSharedSingly: boolean;
   /** It is about one person, so others don't get it, even if they share the whole workspace. */
   isPersonal: boolean;
-  /** The same if it has a text: other members don't get the descriptions of connected events. */
+  /** Personal as soon as it has a text: others don't get the descriptions of connected events. */
   hasPersonalText: boolean;
   /** People write text into it. Text added on one device survives a deletion on another. */
   holdsWords: boolean;

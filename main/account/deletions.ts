@@ -19,7 +19,7 @@ export async function seenOf(account: Account, workspaceId: string): Promise<See
   // A workspace that was never opened here is only read together with all others.
   await settledWithin(running ? running.round() : rounds.syncAll(), LAST_LOOK_MS);
   const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
-  // The server could name a wrong time. With the earlier one of both, a workspace is rather kept.
+  // The server could name a wrong time. With the earlier of the two, the workspace is kept in doubt.
   const at = Math.min(account.now(), account.clock.now());
   return { upTo, by: account.requireSession().deviceId, at };
 }
@@ -41,7 +41,7 @@ export async function hasNewWords(
     const type = running?.store.get(id)?.type;
     return !running || (type !== undefined && !rulesOf(type).comesByItself);
   };
-  // Deleting a shared workspace also begins a new log. Only a sync shows what that lacks.
+  // If the workspace was shared, it also got a new log. Only a sync shows what that lacks.
   if (running?.engine.reemitOwed()) await running.round();
   if (running?.engine.reemitOwed()) throw new Error("This device couldn't finish syncing.");
   if (running?.engine.unsentDocuments().some(isWritten)) return true;

@@ -109,7 +109,7 @@ export class PartitionEngines {
     }
   }
 
-  /** Replaces the engine of each workspace that now syncs with another partition. */
+  /** Replaces the engine of each workspace that now has another log. */
   refresh(): void {
     if (!this.#canRun()) return;
     const { binding, plans } = this.#account;

@@ -328,8 +328,8 @@ export class Snapshots {
       const target = into ?? account.binding?.workspaceId;
       if (!target) throw new Error(NOT_READY_TO_IMPORT);
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
-      // A file doesn't say to which log its position belongs. With that of another log, everything
-      // up to there would never be read here.
+      // The file may be of another workspace. With a position of another log, everything up to there
+      // would never be read here.
       const isFromThisPartition = into !== undefined;
       const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
       if (!installed) {
@@ -444,7 +444,7 @@ export class Snapshots {
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else {
         const { name, icon } = entry;
-        // What others have written in it comes back too, so their plugins still need a question.
+        // Others may have written plugins in it, so the user is still asked before these run.
         const earlier = entry.shared?.role === "owner" ? broughtBack(entry).shared : undefined;
         registry?.applyRemote({ ...known, name, icon, shared: known.shared ?? earlier });
       }

@@ -51,13 +51,13 @@ test("an address stands for one person until it is invited again, and nobody com
   makeOlder(70);
   expect(guests.has(first)).toBe(false);
   guests.invited(BEN, "first");
-  guests.tie(first, "aa");
-  expect(() => guests.tie(madeUp, "bb")).toThrow("another key for this person");
+  guests.tieToKey(first, "aa");
+  expect(() => guests.tieToKey(madeUp, "bb")).toThrow("another key for this person");
   makeOlder(100);
   expect(guests.has(first)).toBe(true);
   guests.removed(BEN);
   guests.invited(BEN, "third");
-  guests.tie(first, "bb");
+  guests.tieToKey(first, "bb");
 });
 
 test("only those who got the newest key are members, each with their own account", () => {

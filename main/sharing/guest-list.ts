@@ -86,7 +86,7 @@ export class GuestList {
    * another public key since they were last invited. Otherwise the server could replace that key
    * long after they were let in, or let in a second person with an invite that it has made up.
    */
-  tie({ targetEmail: email }: SentInvite, publicKeyHex: string, collectionId?: string): void {
+  tieToKey({ targetEmail: email }: SentInvite, publicKeyHex: string, collectionId?: string): void {
     const known = this.#keysOf(email, collectionId);
     const note = publicKeyOf(email, collectionId) + publicKeyHex;
     if (known.length === 0) this.#note(note, this.#invitations(email, collectionId));
@@ -295,7 +295,6 @@ export class GuestList {
     return this.#members().filter((entry) => !this.#isOut(entry.split(" ")[2] ?? ""));
   }
 
-  /** Each entry has the account, the public key and the address, with spaces between them. */
   #members(): string[] {
     return this.#notesFrom(MEMBER)
       .map((note) => note.slice(MEMBER.length))
@@ -398,19 +397,25 @@ type Member = Pick<RosterMember, "account" | "publicKey" | "email">;
  * to accept, but the owner's computers may be off for weeks after that.
  */
 const INVITE_LIFE_MS = 90 * 24 * 60 * 60_000;
+
+// Each entry begins with one of these words. Its value is the time at which it was noted, and of two
+// opposite entries the later one counts.
+/** Followed by the account, the public key and the address. */
 const MEMBER = "member ";
 const FORMER = "former ";
+/** A new sharing has begun. */
 const EMPTIED = "emptied";
+/** Followed by the epoch, the key's hash and the number of removals of which its maker had heard. */
 const MADE = "made ";
 const LOG = "log ";
 /** Each end of a sharing has an entry of its own, since two devices can note different ones. */
 const END = "end ";
 const BEGUN = "begun ";
 const LEFT = "left ";
-/** The value of an entry that is over. Others have the time at which they were noted. */
-const OVER = 0;
 const ACCEPTED = "accepted ";
 const GIVEN_BACK = "given back ";
+/** The value of an entry that is over, in place of a time. */
+const OVER = 0;
 
 const OTHER_KEY =
   "The account server names another key for this person than before, so they were not given access. Remove them, and invite them again.";

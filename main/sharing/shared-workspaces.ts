@@ -417,11 +417,11 @@ export class SharedWorkspaces {
     const { registry, transport } = this.#deps;
     const shared = registry.get(id)?.shared;
     if (!shared) return;
-    const left = this.#owed(`leave:${id}`);
-    if (left !== undefined) {
-      const isIn = isLive(left, rows);
+    const [leaving] = this.#leftOver(`leave:${id}`);
+    if (leaving) {
+      const isIn = isLive(leaving.text, rows);
       if (isIn) await this.#finishLeaving(id, shared);
-      this.#deps.memos.keepMemo(`leave:${id}`);
+      this.#deps.memos.keepMemo(leaving.key);
       if (isIn) return;
     }
     if (this.#isUnderOtherKey(id)) return this.#keepPrivately(id, { isNews: true });
@@ -541,7 +541,7 @@ export class SharedWorkspaces {
     const wraps = Array.from(opened, ([epoch, key]) => {
       return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace, epoch }) };
     });
-    this.#guests(id).tie(invite, publicKeyHex);
+    this.#guests(id).tieToKey(invite, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
     // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();
@@ -757,7 +757,7 @@ export class SharedWorkspaces {
     }
   }
 
-  /** The owner's view. */
+  /** The members of an own workspace, as the server knows them. */
   #roster(id: string): Promise<WorkspaceRoster> {
     return this.#deps.transport.sharedWorkspaceRoster(this.#deps.accountId, this.#logOf(id));
   }
@@ -793,13 +793,10 @@ export class SharedWorkspaces {
     if (shared?.status === "active") this.#setSharing(id, { ...shared, epoch }, ended);
   }
 
+  /** The memos of changes that an earlier run has begun. */
   #leftOver(prefix: Memo): { key: Memo; text: string }[] {
     const { memos, underWay } = this.#deps;
     return memos.memos(prefix).filter(({ key }) => !underWay.has(key));
-  }
-
-  #owed(key: Memo): string | undefined {
-    return this.#leftOver(key).find((memo) => memo.key === key)?.text;
   }
 
   async #isKeyReplaced(): Promise<boolean> {
@@ -808,7 +805,7 @@ export class SharedWorkspaces {
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
-  /** Whether the newest workspace key may be used: the server can have lost a later one. */
+  /** Whether the newest workspace key may be used: the server may have lost a later one. */
   async #hasKey(id: string): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, this.#logOf(id));
@@ -909,9 +906,10 @@ function statusIn(
   return live.includes("invited") ? "pending" : "unshared";
 }
 
-function ownShareIn(rows: SharedWorkspaceRow[], id: string): SharedWorkspaceRow | undefined {
+function ownShareIn(rows: SharedWorkspaceRow[], logName: string): SharedWorkspaceRow | undefined {
   return rows.find(
-    ({ role, workspace, status }) => role === "owner" && workspace === id && status === "active",
+    ({ role, workspace, status }) =>
+      role === "owner" && workspace === logName && status === "active",
   );
 }
 

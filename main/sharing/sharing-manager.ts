@@ -176,8 +176,8 @@ export class SharingManager {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
       const invites = invitesTo(collectionId, await this.#options.transport.listOutgoingInvites());
-      await this.#beginNotes(share, invites);
-      this.#takeUpLost(share.docId, invites);
+      await this.#addEarlierGuests(share, invites);
+      this.#addMissingPeople(share.docId, invites);
       await this.#followGrants(this.#latest(share), invites);
       requirePerson(this.#latest(share), email);
       const removal = mode === "full" ? "full" : "stop";
@@ -254,13 +254,13 @@ export class SharingManager {
         const { docId, collectionId } = share;
         const own = invitesTo(collectionId, invites);
         await attempt(async () => {
-          await this.#beginNotes(share, own);
+          await this.#addEarlierGuests(share, own);
           await this.#followGrants(share, own);
         });
         // This is noted, because the server could say later that they were accepted.
         const over = own.filter((invite) => isOver(invite) && this.#isGuest(invite));
         for (const invite of over) this.#options.guests.noteOver(invite, collectionId);
-        this.#takeUpLost(docId, own);
+        this.#addMissingPeople(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
           // The invite was refused or has expired or ended. The person can then be invited again.
@@ -585,7 +585,7 @@ export class SharingManager {
   }
 
   /** Adds the guests of an earlier version, which had no guest list. */
-  async #beginNotes(share: ShareView, invites: OutgoingInvite[]): Promise<void> {
+  async #addEarlierGuests(share: ShareView, invites: OutgoingInvite[]): Promise<void> {
     const { guests } = this.#options;
     const { collectionId } = share;
     if (guests.hasBegun(collectionId)) return;
@@ -597,13 +597,13 @@ export class SharingManager {
       const isOut = people.some((one) => one.inviteId === invite.id && one.status === "revoked");
       if (isOut || !this.#isOpen(invite) || this.#isGuest(invite)) continue;
       guests.invited(invite.targetEmail, invite.id, collectionId);
-      if (isAccepted(invite)) guests.tie(invite, invite.acceptorPublicKey, collectionId);
+      if (isAccepted(invite)) guests.tieToKey(invite, invite.acceptorPublicKey, collectionId);
     }
     guests.begin(collectionId);
   }
 
   /** Adds people whose invite was sent but is missing in the document, as after a crash. */
-  #takeUpLost(docId: string, invites: OutgoingInvite[]): void {
+  #addMissingPeople(docId: string, invites: OutgoingInvite[]): void {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
       if (known.has(invite.id) || isOver(invite) || !this.#isGuest(invite)) continue;
@@ -645,8 +645,8 @@ export class SharingManager {
     const { engine, guests } = this.#options;
     const rule = engine.ruleOf(collectionId);
     const isUsed = () => {
-      // The server could hold back the guest list, but the share's last key also says who had gone.
-      // Who was invited since may come back by any invite (`GuestList.has`).
+      // The server could hold back changes of the guest list, but the share's newest key also says
+      // which invites are over. People who were invited since may use any invite (`GuestList.has`).
       const since = [...guests.addresses(collectionId)].filter(([id]) => !rule?.over?.includes(id));
       const invited = new Set(since.map(([, email]) => email));
       return this.#read(docId)?.people.some(
@@ -820,7 +820,7 @@ export class SharingManager {
     const isUnsent = () => engine.unsentDocuments().includes(collectionId);
     if (isUnsent()) await engine.syncNow();
     if (isUnsent()) throw new Error(CANNOT_SYNC);
-    this.#options.guests.tie(invite, invite.acceptorPublicKey, collectionId);
+    this.#options.guests.tieToKey(invite, invite.acceptorPublicKey, collectionId);
     const wrappedKey = engine.sealKeyFor(fromHex(invite.acceptorPublicKey), collectionId);
     const grant = { inviteId: invite.id, role, wrappedKey };
     return (await transport.createGrant(collectionId, grant)).granteeAccount;

@@ -184,7 +184,7 @@ export function broughtBack(entry: SyncedWorkspace, last?: DocumentData): Synced
 
 /** Separates a workspace from those who could read it under its earlier id. */
 export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: string): Entry {
-  // Others may have written plugins in it, which still need a question.
+  // Others may have written plugins in it, so the user is still asked before these run.
   const hadOthers = entry.shared !== undefined || entry.ended !== undefined;
   const ended: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
   return {

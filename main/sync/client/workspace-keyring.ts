@@ -3,9 +3,9 @@
 // in memory.
 //
 // Only keys that the owner has encrypted are accepted. Otherwise somebody who can sign in as the
-// owner could make the next key and continue to read. But nothing proves to whom the public keys
-// belong that the server names, so the operator of the server could read what members write. That
-// is why nothing else is ever encrypted with these keys.
+// owner could make the next key and continue to read. But the server names everybody's public key,
+// and nothing proves that it is theirs. So the operator of the server could read what members write,
+// and nothing else is ever encrypted with these keys.
 
 import { createHash, randomBytes } from "node:crypto";
 import { utf8Encode } from "../../crypto/encodings.ts";
@@ -18,8 +18,9 @@ import type { WorkspaceKeys } from "./sharing-calls.ts";
 const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
 const EARLIER_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
-/** A key is encrypted for one workspace and epoch, and can't be opened as the key of another. */
+/** A key is encrypted for one log and epoch, and can't be opened as the key of another. */
 export interface KeyPlace {
+  /** The name of the log, as in all requests to the server. */
   workspace: string;
   epoch: number;
 }

@@ -23,7 +23,12 @@ import { hasNewWords } from "../merging/merged-versions.ts";
 import type { Writer } from "../merging/crdt-merge.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkLog, emitPersonal, personalKeyOf } from "./log-records.ts";
-import { checkKey, openRecord, type OpenedRecord, type Place } from "../records/log-record.ts";
+import {
+  checkKey,
+  openRecord,
+  type OpenedRecord,
+  type RecordContext,
+} from "../records/log-record.ts";
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
@@ -69,7 +74,7 @@ export async function ingestChanges(
   const opened = new Set<RemoteChange>();
   const personal = new Set<string>();
   const own = personalKeyOf(engine);
-  const heard = new Set<string>();
+  const followed = new Set<string>();
   const giveTurn = turnsEvery(SLICE_MS);
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
@@ -87,7 +92,7 @@ export async function ingestChanges(
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
-        hear(engine, found, heard);
+        followEnds(engine, found, followed);
       }
       record = found;
     } catch (error) {
@@ -118,13 +123,13 @@ export async function ingestChanges(
   takeOut?.(documents);
   await applyRemote(engine, documents, [PERSONAL]);
   if (engine.isShared) {
-    engine.database.notePrivate(personal);
+    engine.database.noteNeverShared(personal);
     for (const id of documents.keys()) if (!personal.has(id)) tellOfDeletion(engine, id);
   }
   noteUnopened(engine, changes, opened);
 }
 
-/** A document was deleted before the workspace was shared, but another device had sent it by then. */
+/** Members need an earlier deletion if a device that hadn't heard of it has sent them the document. */
 function tellOfDeletion(engine: EngineContext, docId: string): void {
   const { database } = engine;
   if (!database.wasNeverShared(docId)) return;
@@ -133,10 +138,10 @@ function tellOfDeletion(engine: EngineContext, docId: string): void {
 }
 
 /** Ends the shares that the writer of a record knew to be over. The server could hold back that news. */
-function hear(engine: EngineContext, { ended = {} }: Place, heard: Set<string>): void {
+function followEnds(engine: EngineContext, { ended = {} }: RecordContext, done: Set<string>): void {
   const news = JSON.stringify(ended);
-  if (heard.has(news)) return;
-  heard.add(news);
+  if (done.has(news)) return;
+  done.add(news);
   for (const [id, over] of Object.entries(ended)) followEnd(engine, id, over);
 }
 

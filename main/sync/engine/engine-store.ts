@@ -216,8 +216,8 @@ export class EngineStore {
     this.transaction(() => {
       if (stamped !== undefined) {
         this.#dropMarks("log");
-        // What is waiting is in the histories too. If another device has deleted a document before it
-        // shared the workspace, its words must not go out before this one has read that.
+        // The new log gets all histories later, and these contain what is waiting. If that went out
+        // now, members could get a document that another device had deleted before the sharing.
         this.run("DELETE FROM outbox");
         this.run("UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1");
         if (!owner) this.setMeta("reemitAfter", "0");
@@ -306,7 +306,7 @@ export class EngineStore {
   }
 
   /** Call this for documents that came under the account's own key, so members never had them. */
-  notePrivate(docIds: Iterable<string>): void {
+  noteNeverShared(docIds: Iterable<string>): void {
     for (const id of docIds) {
       this.run`UPDATE crdt_docs SET is_deleted = 2 WHERE doc_id = ${id} AND is_deleted = 1`;
     }

@@ -26,8 +26,8 @@ export function emitPersonal(
   const rules = rulesOf(type);
   // Members don't get what was deleted before the workspace was shared, but the account's other
   // devices do, or they would bring it back.
-  const isClosed = database.wasNeverShared(docId) || (rules.hasPersonalText && body !== "");
-  const isPersonal = rules.isPersonal || (engine.isShared && isClosed);
+  const isHidden = database.wasNeverShared(docId) || (rules.hasPersonalText && body !== "");
+  const isPersonal = rules.isPersonal || (engine.isShared && isHidden);
   const origin = isPersonal ? { isPersonal } : originOf(engine, docId);
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);

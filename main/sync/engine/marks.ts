@@ -11,8 +11,8 @@
 export type Lifetime = "log" | "key" | "account";
 
 export const MARKS = {
-  // These say whose the database is. An engine sets them when it opens it, and nobody clears them.
-  /** Under another account, everything in here goes. */
+  // These say to whom the database belongs. An engine sets them when it opens the database.
+  /** For another account, everything in the database is deleted. */
   accountId: "account",
   /** The owner and the name of the log. If they change, reading starts again. */
   partition: "account",

@@ -94,7 +94,7 @@ export async function applySnapshotPayload(
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
   await applyRemote(engine, unpacked(payload));
   const neverShared = payload.docs.filter(({ wasNeverShared }) => wasNeverShared);
-  if (engine.isShared) database.notePrivate(neverShared.map(({ docId }) => docId));
+  if (engine.isShared) database.noteNeverShared(neverShared.map(({ docId }) => docId));
   if (isFromThisPartition) {
     // The workspace may have become shared or private since, and then it has another log.
     const isOfThisLog = payload.log === engine.logName;

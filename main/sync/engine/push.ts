@@ -135,12 +135,12 @@ async function pushShared(
 /**
  * All logs of the account are encrypted with the same key. So each record contains the name of its
  * log. Otherwise the server could move a record from a private workspace into a shared one. It also
- * says which shares are over, or a device from which the server hides that would send it to others.
+ * says which shares are over, in case the server hides that from another device.
  */
 async function pushPrivate(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
   const { vaultKey, logName } = engine;
-  const place = { log: logName, ended: endedShares(engine) };
-  const named = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, place);
+  const context = { log: logName, ended: endedShares(engine) };
+  const named = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, context);
   await pushRecords(engine, named);
 }
 

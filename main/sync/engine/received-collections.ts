@@ -274,8 +274,8 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
 function keepUnseen(engine: EngineContext, collectionId: string): void {
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
-    const isAhead = sharesSentTo(engine, docId).length === 0;
-    if (takenOut.has(docId) || isAhead) keepOwnDocument(engine, collectionId, docId);
+    const wasNeverSent = sharesSentTo(engine, docId).length === 0;
+    if (takenOut.has(docId) || wasNeverSent) keepOwnDocument(engine, collectionId, docId);
   }
 }
 

@@ -1,5 +1,5 @@
-// Syncs one partition of the account's log with one store of documents. The account creates an
-// engine for each partition, and closes it before it creates another one with the same database.
+// Syncs one workspace's log on the server with one store of documents. The account creates an engine
+// for each workspace, and closes it before it creates another one with the same database.
 // Only one sync or reading runs at a time.
 
 import type { Document, DocumentData, RemoteWrites } from "../../../shared/documents.ts";
@@ -291,7 +291,6 @@ export class SyncEngine implements RemoteWrites {
     return ensureOwnedCollection(this.#engine, collectionId, rule);
   }
 
-  /** The collection's key, encrypted for somebody who is let in. */
   sealKeyFor(guestKey: Uint8Array, collectionId: string): string {
     return sealCk(this.#engine, collectionId, guestKey);
   }

@@ -1,15 +1,16 @@
 // What a sync engine takes, asks of others, and says of itself. One engine keeps one
-// partition of the account's log in step with one store of documents.
+// log on the server in step with one store of documents.
 //
 // The engine's words:
 //
-// partition    One workspace's log on the server, or that of the list of workspaces. Its
-//              records are sealed; the server puts them in order and drops old ones.
+// log          Sealed records on the server, which puts them in order and drops old ones. A
+//              workspace gets a new log whenever it becomes shared or private.
+// partition    The present log of a workspace, or that of the list of workspaces.
 // collection   What is shared singly (a folder, a list, a tag), with a log of its own beside
 //              the partition. Its documents go through that log only.
 // state        A document's whole history, as this engine's database has it.
-// behind       A document whose state the store's copy has not caught up with yet, and what
-//              the copy was made from. Until they are one, edits of the copy build on that.
+// behind       A document is behind while the store has an older version than the state.
+//              Edits that are made meanwhile build on that older version.
 // epoch        The time for which one key seals a shared workspace. A new one begins when
 //              somebody leaves.
 // generation   The same for one document of a collection.
@@ -38,7 +39,7 @@ export interface SyncEngineOptions {
   vaultKey: Uint8Array;
   /** The vault key was made on this device, so nothing older is encrypted with it. */
   isKeyNew?: boolean;
-  /** For a partition that is shared or may be shared later. */
+  /** Given for a shared log, also while only its end remains to be read. */
   shared?: SharedPartition;
   /** The name of this device as a writer, in hexadecimal. */
   actorId?: string;

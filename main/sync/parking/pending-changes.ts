@@ -53,7 +53,7 @@ export class PendingChangeStore implements ParkedChanges {
     this.#db.transaction(() => {
       if (stored !== undefined) {
         this.#db.exec("DELETE FROM pending_changes");
-        // What the workspace's own database has is still to be sent.
+        // The edits in the workspace's own database still have to be sent.
         this.#db.exec("DELETE FROM pending_meta WHERE key <> 'unsent'");
       }
       this.#db.run`INSERT OR REPLACE INTO pending_partition VALUES (1, ${stamp})`;

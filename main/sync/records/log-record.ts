@@ -31,7 +31,7 @@ export interface ChangeRecord {
   change: string;
   /** The collection from which the document came, if that doesn't contain it any more. */
   broughtBy?: string;
-  /** The generation of the key that its owner gave it when they took it out. */
+  /** The generation of the key that the document got when its owner took it out. */
   outSince?: number;
   /** Only this account may read it, also in a shared workspace. */
   isPersonal?: boolean;
@@ -76,14 +76,14 @@ interface LeftRecord {
 export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
 /** What each record under the account's own key says besides its content. */
-export interface Place {
-  /** The log to which it belongs. */
+export interface RecordContext {
+  /** The name of the log to which it belongs. */
   log: unknown;
   /** The shared folders, lists and tags that its writer knew to be private again. */
   ended?: Record<string, string[]>;
 }
 
-export type OpenedRecord = Place &
+export type OpenedRecord = RecordContext &
   (
     | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
     | (CollectionKey & { kind: "ck" })
@@ -122,24 +122,24 @@ export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey)
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
   if ("personal" in record) return openPersonal(record.personal as string, own);
-  const { log, ended } = record as LogRecord & Place;
-  const place = { log, ended };
+  const { log, ended } = record as LogRecord & RecordContext;
+  const context = { log, ended };
   if ("ckWrap" in record) {
     const { collectionId, ckWrap, rule, madeAt } = record;
     if (!Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
     const key = { collectionId: text(collectionId), ckWrap: fromBase64(text(ckWrap)) };
-    return { ...place, kind: "ck", ...key, rule, madeAt };
+    return { ...context, kind: "ck", ...key, rule, madeAt };
   }
   if ("dkWrap" in record) {
     const { docId, gen, dkWrap, moves } = record;
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
     const key = { docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
-    return { ...place, kind: "dk", ...key, ...(moves && { moves }) };
+    return { ...context, kind: "dk", ...key, ...(moves && { moves }) };
   }
   if ("leftCollection" in record)
-    return { ...place, kind: "left", collectionId: text(record.leftCollection) };
+    return { ...context, kind: "left", collectionId: text(record.leftCollection) };
   return {
-    ...place,
+    ...context,
     kind: "change",
     docId: text(record.docId),
     change: fromBase64(text(record.change)),
