@@ -255,11 +255,10 @@ export class CalendarFacade {
     const title = input.new_title || event.title;
     askBeforeRewriting(store, call, meant, { ...meant, title });
     askBeforeNewAddress(call, { ...input, title }, event);
-    const changed = { ...meant, title, data: editedEventData(meant.data, input) };
+    const body = `${meant.body}\n${notes ?? ""}`;
+    const changed = { ...meant, title, body, data: editedEventData(meant.data, input) };
     const loss = lossOfChange(meant, changed, this.#events);
-    loss.becomes?.push(...day);
-    const added = notes ? [{ before: "", after: notes }] : [];
-    return { ...loss, changes: [...(loss.changes ?? []), ...added] };
+    return { ...loss, becomes: [...(loss.becomes ?? []), ...day] };
   }
 
   async delete(input: DocumentReference & { scope?: string }): Promise<DocumentData> {

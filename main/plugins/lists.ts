@@ -133,14 +133,12 @@ function requiredItem(value: unknown): string {
 }
 
 function askForItem(call: ToolContext, verb: string, list: Document, at: number) {
-  const { id, title, data } = list;
-  const items = itemsOf(data);
-  const { text: item } = items[at]!;
-  const deed = `${verb} “${item}” ${verb === "Tick" ? "on" : "from"} “${title}”`;
-  const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
+  const others = itemsOf(list.data).map(({ text }) => ({ title: text }));
+  const { title } = others.splice(at, 1)[0]!;
+  const deed = `${verb} “${title}” ${verb === "Tick" ? "on" : "from"} “${list.title}”`;
   // "No butter left" doesn't mean that it isn't wanted, so the message must name the list as well.
-  const becomes = verb === "Remove" ? [title] : undefined;
-  askBeforeLoss(call, { deed, list: id, title: item, others, becomes });
+  const becomes = verb === "Remove" ? [list.title] : undefined;
+  askBeforeLoss(call, { deed, list: list.id, title, others: () => others, becomes });
 }
 
 /** The list that a call means. If there is only one, models don't name it. */
@@ -218,8 +216,7 @@ export const listsPlugin = definePlugin(
           // An item that is already there is wanted again: last week's milk was bought.
           else items[at] = { ...before[at]!, done: item.done };
         }
-        const data = { ...list.data, items };
-        return listView(store.update(list.id, { data }));
+        return listView(store.update(list.id, { data: { ...list.data, items } }));
       },
     },
     {

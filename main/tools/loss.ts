@@ -63,9 +63,9 @@ export class LossQuestion extends PermanentError {
 /** Ends a model's call before it takes something from the user, unless that is meant. */
 export function askBeforeLoss({ place }: Call, loss: Loss): void {
   // What is only added takes nothing away, but a stranger's text may have ordered it.
-  const isAddition = loss.changes?.every(({ before }) => !before);
+  const isHarmless = loss.changes?.every(({ before }) => !before && !place?.hasJustReadStrangers);
   const isNew = place?.since && loss.createdAt && loss.createdAt >= place.since;
-  if (!place || place.isMeant || isNew || (isAddition && !place.hasJustReadStrangers)) return;
+  if (!place || place.isMeant || isNew || isHarmless) return;
   if (!place.losses) throw new LossQuestion(loss);
   place.losses.push(loss);
 }
@@ -111,12 +111,12 @@ export function lossOfChange(document: Document, changed: Document, others: () =
   const isLonger = changed.body.startsWith(document.body);
   const added = isLonger ? changed.body.slice(document.body.length).trim() : "";
   const changes = [
-    ...(before || after ? [{ before, after }] : []),
-    ...(added ? [{ before: "", after: added }] : []),
+    { before, after },
+    { before: "", after: added },
   ];
   return {
     deed: `Change “${title}”`,
-    changes: changes.length ? changes : undefined,
+    changes: changes.filter((change) => change.before || change.after),
     createdAt: enteredAt(document),
     // "Parents' evening for Ben" is another one.
     ...(changed.title === title && { id, title, others }),
@@ -267,7 +267,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       if (!before || SAYS_ITSELF.includes(before.type)) return after;
       askBeforeRewriting(store, call, before, after);
       const loss = lossOfChange(before, after, () => store.list({ type: before.type }));
-      if (loss.changes) askBeforeLoss(call, loss);
+      askBeforeLoss(call, loss);
       return after;
     },
   });
