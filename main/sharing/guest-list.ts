@@ -267,7 +267,7 @@ export class GuestList {
     return this.#notesFrom(`owner ${acceptance} `);
   }
 
-  /** Undefined when no device of the account has noted anything of it. */
+  /** Undefined if no device of the account has noted anything about the share. */
   hasAccepted(collectionId: string): boolean | undefined {
     const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
     const givenBackAt = this.#timeOf(GIVEN_BACK + collectionId);
@@ -290,7 +290,7 @@ export class GuestList {
     return Object.keys(this.#notes).filter((note) => note.startsWith(beginning));
   }
 
-  /** Without those who were removed, but still have the newest key. */
+  /** The members, without people who were removed but still have the newest key. */
   #staying(): string[] {
     return this.#members().filter((entry) => !this.#isOut(entry.split(" ")[2] ?? ""));
   }
@@ -334,7 +334,7 @@ export function mergedSharing(entry: ListedWorkspace): WorkspaceSharing | undefi
     return guests[`${LEFT}${shared.inviteId}`] === undefined ? shared : undefined;
   }
   const number = lastLog(guests);
-  // An earlier version has shared it, or nobody.
+  // Either nobody has shared the workspace, or an earlier version.
   if (!shared || number === 0) return shared;
   const ends = Object.keys(guests).filter((note) => note.startsWith(END));
   const isActive = isOdd(number) && ends.every((note) => guests[note]! < guests[LOG + number]!);

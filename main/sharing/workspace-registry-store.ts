@@ -169,8 +169,8 @@ export function documentToWorkspace({
 }
 
 /**
- * A workspace that comes back from a backup. It is private, whatever it was then. `last` is what the
- * list said before it was deleted, such as the numbers of the keys that others have.
+ * A workspace that comes back from a backup. It is private, whatever it was then. `last` is its entry
+ * from before it was deleted, with the numbers of its logs and keys: none of them may be used again.
  */
 export function broughtBack(entry: SyncedWorkspace, last?: DocumentData): SyncedWorkspace {
   // Whoever deletes a workspace of somebody else has left it.

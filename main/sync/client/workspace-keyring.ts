@@ -89,7 +89,6 @@ export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
   /** The owner's public key, which proves that the keys come from the owner. */
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
-  /** An earlier version has made the keys. */
   isOfEarlierVersion: boolean;
   /** The sharing is over, so no key has to be there for writing. */
   isOver: boolean;

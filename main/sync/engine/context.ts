@@ -55,13 +55,13 @@ export class EngineContext {
   readonly refilled = new Map<string, Set<string>>();
   /** Document keys that could not be decrypted, each with the collection key that was tried. */
   readonly unopenedKeys = new Map<number, Uint8Array>();
-  /** The account's own, as its log says. Some of them may still have to be merged. */
+  /** Documents of this account, as its log says. Some of them may still have to be merged. */
   readonly ownDocuments = new Set<string>();
   /** Whether this engine has read the log to its end. */
   isLogRead = false;
   /** Whether everything from the log has been written into the store. */
   isLogInStore = false;
-  /** These have no history here. The log may have one, so they are captured after it was read. */
+  /** Documents without a history here. The log may have one, so they are captured after reading. */
   readonly unknown = new Set<string>();
   /** Waiting changes that could not be decrypted, each with the document key that was tried. */
   readonly unopenedChanges = new Map<number, Uint8Array>();

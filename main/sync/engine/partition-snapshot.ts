@@ -82,7 +82,7 @@ export async function applySnapshotPayload(
   const { sharing } = payload;
   // This comes before the documents, or an edit of a shared one would count as private.
   if (sharing) {
-    // Somebody could have shared the account's own documents before the copy came.
+    // Somebody could have shared documents with the ids of the account's own before the copy came.
     const received = new Set(sharing.membership.map(({ docId }) => docId));
     for (const { docId } of payload.docs) if (!received.has(docId)) followOrigin(engine, { docId });
     database.transaction(() => addSharing(engine, sharing));
