@@ -12,7 +12,7 @@ import type { TokenSource } from "../agent/account-auth.ts";
 import { settledWithin, singleFlight } from "../lib/async.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountClock } from "./account-clock.ts";
-import { hasNewWords, seenOf } from "./deletions.ts";
+import { hasNewerContent, seenOf } from "./deletions.ts";
 import type { Seen } from "../sharing/workspace-partitions.ts";
 import { Account } from "./account.ts";
 import {
@@ -343,8 +343,12 @@ export class AccountManager {
     return this.#account.parked.unsentIn(workspaceId, pendingDb);
   }
 
-  hasNewWords(workspaceId: string, lastTalkMs: number, pendingDb: () => string): Promise<boolean> {
-    return hasNewWords(this.#account, workspaceId, lastTalkMs, pendingDb);
+  hasNewerContent(
+    workspaceId: string,
+    lastTalkMs: number,
+    pendingDb: () => string,
+  ): Promise<boolean> {
+    return hasNewerContent(this.#account, workspaceId, lastTalkMs, pendingDb);
   }
 
   async syncNow(): Promise<AccountStatus> {

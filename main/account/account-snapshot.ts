@@ -148,11 +148,11 @@ function bodyOf(input: unknown): SnapshotPayload {
   const { upToSeq, docs, sharing } = input;
   if (!Number.isSafeInteger(upToSeq) || (upToSeq as number) < 0) throw malformed();
   if (!isListOf(docs, { docId: "string", state: "string" })) throw malformed();
-  if (sharing !== undefined && !isSharing(sharing)) throw malformed();
+  if (sharing !== undefined && !isSharingPart(sharing)) throw malformed();
   return input as unknown as SnapshotPayload;
 }
 
-function isSharing(value: unknown): boolean {
+function isSharingPart(value: unknown): boolean {
   if (!isRecord(value)) return false;
   const member = { docId: "string", collectionId: "string" } as const;
   return (

@@ -28,7 +28,7 @@ export async function seenOf(account: Account, workspaceId: string): Promise<See
  * Whether a workspace that another device deleted has newer content. Fails while that is unknown.
  * Conversations never leave a device, so the caller says when the last one went on.
  */
-export async function hasNewWords(
+export async function hasNewerContent(
   account: Account,
   workspaceId: string,
   lastTalkMs: number,

@@ -247,7 +247,7 @@ export class Snapshots {
       if (!here) continue;
       const isOther = here.createdAt !== createdAt;
       if (isOther || (isOfOtherKey && mayBeRead(this.#account, here))) {
-        content = withWorkspaceApart(content, id, successorOf(`${id} ${createdAt}`));
+        content = withWorkspaceApart(content, id, derivedId(`${id} ${createdAt}`));
       }
     }
     const open = content.single && registry?.get(this.#account.binding!.workspaceId);
@@ -265,7 +265,7 @@ export class Snapshots {
         // Another device may have given a workspace a password that this device doesn't know of.
         if (!data && list?.engine.status().lastError !== null) throw new Error(LIST_NOT_READ);
         if (!data?.encrypted || isDeepStrictEqual(lockIn(data), lockIn(entry))) break;
-        id = successorOf(id);
+        id = derivedId(id);
       }
       if (id !== entry.id) content = withWorkspaceApart(content, entry.id, id);
     }
@@ -486,7 +486,7 @@ function lockIn({ encrypted, kdf, verifier }: DocumentData | SyncedWorkspace): u
 }
 
 /** The id is always the same, so importing a file twice doesn't create two workspaces. */
-function successorOf(workspaceId: string): string {
+function derivedId(workspaceId: string): string {
   return createHash("sha256").update(workspaceId).digest("hex").slice(0, 32);
 }
 

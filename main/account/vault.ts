@@ -44,7 +44,7 @@ export async function holdsRemoteData(transport: SyncTransport): Promise<boolean
 /** Whether anything is shared with or by others, which ends with a new key of the account. */
 export async function isSharing(transport: SyncTransport): Promise<boolean> {
   const [workspaces, received, invites] = await Promise.all([
-    sharedWorkspacesOf(transport),
+    sharedWorkspaceRows(transport),
     transport.listSharedWithMe(),
     transport.listOutgoingInvites(),
   ]);
@@ -201,7 +201,7 @@ export function publishedKeyOf(vaultKeyHex: string): string {
   return toHex(sharingPublicKey(deriveSharingPrivateKey(fromHex(vaultKeyHex))));
 }
 
-async function sharedWorkspacesOf(transport: SyncTransport): Promise<SharedWorkspaceRow[]> {
+async function sharedWorkspaceRows(transport: SyncTransport): Promise<SharedWorkspaceRow[]> {
   try {
     return await transport.listSharedWorkspaces();
   } catch (error) {

@@ -89,7 +89,7 @@ async function start() {
       knowsList: () => true,
       mayOpenFirst: () => true,
       usedLast: () => undefined,
-      hasNewWords: async (id) => newWordsIn.includes(id),
+      hasNewerContent: async (id) => newWordsIn.includes(id),
       unsentIn: () => 3,
       seenOf: async () => ({ upTo: 7, by: "laptop", at: nowMs }),
       sharedWorkspaces: () => ({

@@ -51,7 +51,7 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     | "attachAccountScope"
     | "awaitsBackedUpList"
     | "earlierAccounts"
-    | "hasNewWords"
+    | "hasNewerContent"
     | "knowsList"
     | "mayOpenFirst"
     | "mustReopen"
@@ -412,7 +412,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const { registry } = account;
     for (const meta of registry.removedElsewhere()) {
       try {
-        if (await this.#keepsNewWords(account, meta)) continue;
+        if (await this.#keepsNewerContent(account, meta)) continue;
         await this.#queue.run(() => this.#followDeletion(account, meta));
       } catch (error) {
         console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
@@ -422,13 +422,13 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     }
   }
 
-  async #keepsNewWords(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
-    const hasNew = await this.#hasNewWords(account, meta);
+  async #keepsNewerContent(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
+    const hasNew = await this.#hasNewerContent(account, meta);
     if (hasNew) this.#keep(account.registry, meta, "something new was written in it here");
     return hasNew;
   }
 
-  async #hasNewWords(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
+  async #hasNewerContent(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
     const { registry, openings, frontId } = account;
     const { id } = meta;
     const folder = registry.dirFor(id);
@@ -441,7 +441,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const drafts = new FormDraftStore(folder, opening?.key && settingsCipher(opening.key)).get();
     if (Object.keys(drafts).length > 0) return true;
     const pendingDb = () => registry.pendingDb(id);
-    return this.#options.account.hasNewWords(id, lastTalkIn(folder, opening), pendingDb);
+    return this.#options.account.hasNewerContent(id, lastTalkIn(folder, opening), pendingDb);
   }
 
   async #followDeletion(account: OpenAccount, meta: WorkspaceMeta): Promise<void> {
@@ -455,10 +455,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (!others[0]) return this.#keep(registry, meta, "it is the only one on this computer");
     if (registry.getActiveId() === id) {
       // Checked again here and below, as the user may write something until the workspace closes.
-      if (await this.#keepsNewWords(account, meta)) return;
+      if (await this.#keepsNewerContent(account, meta)) return;
       // Preferably one that opens without a password.
       await this.#leaveFor(others.find((other) => openings.find(other)) ?? others[0]);
-      if (await this.#keepsNewWords(account, meta)) return;
+      if (await this.#keepsNewerContent(account, meta)) return;
     }
     // A third device may have kept it in the meantime.
     if (!registry.get(id)?.removedElsewhere) return;

@@ -54,12 +54,12 @@ export async function endCollection(
   const before = ruleOf(row);
   if (!before || before.kind === "ended") return;
   // What the guests have written until then still counts.
-  await readAll(engine, row);
+  await readCollection(engine, row);
   if (engine.isClosed) return;
   await ensureOwnedCollection(engine, collectionId, { collectionId, kind: "ended", before, over });
 }
 
-async function readAll(engine: EngineContext, row: CollectionRow): Promise<void> {
+async function readCollection(engine: EngineContext, row: CollectionRow): Promise<void> {
   // The keys for reading the collection come through the partition's own log.
   await engine.readPartition();
   const unread = await pullCollections(engine, [row]);
@@ -111,7 +111,7 @@ export async function reEncryptCollection(
   const row = ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
   // Records that haven't been read would be lost with the log.
-  await readAll(engine, row);
+  await readCollection(engine, row);
   if (engine.isClosed) return;
   await transport.resetCollection(collectionId);
   if (engine.isClosed) return;

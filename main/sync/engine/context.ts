@@ -112,7 +112,7 @@ export class EngineContext {
     // When the engine closes, unfinished work fails for that reason only.
     if (this.isClosed) return;
     if (this.options.onError) this.options.onError(context, error);
-    else console.error(`[sync] ${context}: ${failureText(error)}`);
+    else console.error(`[sync] ${context}: ${namedErrorText(error)}`);
   };
 
   isExcluded({ type }: Pick<Document, "type">): boolean {
@@ -120,7 +120,7 @@ export class EngineContext {
   }
 }
 
-export function failureText(error: unknown): string {
+export function namedErrorText(error: unknown): string {
   if (!(error instanceof Error)) return `Error: ${String(error)}`;
   const isOwn = ["SyncNetworkError", "KeyRotatedError", "WorkspaceKeyError"].includes(error.name);
   return `${isOwn ? error.name : "Error"}: ${error.message}`;

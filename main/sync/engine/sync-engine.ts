@@ -25,7 +25,7 @@ import {
   endCollection,
   stopSharing,
 } from "./collections.ts";
-import { EngineContext, failureText } from "./context.ts";
+import { EngineContext, namedErrorText } from "./context.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import type { Memo } from "./marks.ts";
 import { devicesWithOtherKey } from "./other-keys.ts";
@@ -420,7 +420,7 @@ export class SyncEngine implements RemoteWrites {
       this.#retryMs = FIRST_RETRY_MS;
     } catch (error) {
       if (engine.isClosed) return;
-      this.#lastError = failureText(error);
+      this.#lastError = namedErrorText(error);
       engine.report("syncNow", error);
       this.#retryLater();
     }
