@@ -167,13 +167,12 @@ export class GuestList {
 
   /** From now on, the workspace is private. Its shared log stays until a device has read all of it. */
   endSharing(): void {
-    const at = this.#timeAfter(this.#notesFrom(LOG));
-    this.#registry.noteGuest(this.#workspaceId, END + at, at);
+    this.#note(END + Date.now());
   }
 
   /** From now on, all devices of the account use another log for the workspace. */
   beginLog(kind: LogKind): void {
-    this.#note(LOG + nextLog(this.#notes, kind), this.#notesFrom(END));
+    this.#note(`${LOG}${nextLog(this.#notes, kind)} ${this.#notesFrom(END).length}`);
   }
 
   /**
@@ -314,13 +313,10 @@ export class GuestList {
     }
   }
 
+  /** The entry gets a later time than those it replaces, even if another clock is ahead. */
   #note(note: string, overruled: string[] = []): void {
-    this.#registry.noteGuest(this.#workspaceId, note, this.#timeAfter([EMPTIED, ...overruled]));
-  }
-
-  /** Now, or later if the clock of a device that has noted one of these entries is ahead. */
-  #timeAfter(notes: string[]): number {
-    return Math.max(Date.now(), ...notes.map((note) => this.#timeOf(note) + 1));
+    const at = Math.max(Date.now(), ...[EMPTIED, ...overruled].map((one) => this.#timeOf(one) + 1));
+    this.#registry.noteGuest(this.#workspaceId, note, at);
   }
 }
 
@@ -336,8 +332,9 @@ export function mergedSharing(entry: ListedWorkspace): WorkspaceSharing | undefi
   const number = lastLog(guests);
   // Either nobody has shared the workspace, or an earlier version.
   if (!shared || number === 0) return shared;
-  const ends = Object.keys(guests).filter((note) => note.startsWith(END));
-  const isActive = isOdd(number) && ends.every((note) => guests[note]! < guests[LOG + number]!);
+  const notes = Object.keys(guests);
+  const ends = numbersIn(notes, END).length;
+  const isActive = isOdd(number) && numbersIn(notes, `${LOG}${number} `).includes(ends);
   return { ...shared, workspace: logOf(entry), status: isActive ? "active" : "unshared" };
 }
 
@@ -407,6 +404,7 @@ const FORMER = "former ";
 const EMPTIED = "emptied";
 /** Followed by the epoch, the key's hash and the number of removals of which its maker had heard. */
 const MADE = "made ";
+/** With the log's number, and how often the sharing had ended as far as the device knew. */
 const LOG = "log ";
 /** Each end of a sharing has an entry of its own, since two devices can note different ones. */
 const END = "end ";
