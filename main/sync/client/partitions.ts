@@ -1,11 +1,11 @@
-// How the account server addresses documents. Each workspace is a partition of its owner's log, and
-// so is the list of workspaces.
+// How the account server addresses logs. A log has an owner and a name, which requests call
+// `workspace`. The first log of a workspace has the workspace's id as its name.
 
 export const DEFAULT_WORKSPACE = "default";
 export const REGISTRY_WORKSPACE = "_registry";
 
 export interface PartitionAddress {
-  /** The account that owns the workspace, if this account is only a member. */
+  /** The account that owns the log, if this account is only a member. */
   owner?: string;
   keyEpoch?: number;
   /** The newest record of the log that this device knows. */
@@ -24,19 +24,15 @@ export function workspaceQuery(workspaceId: string): string {
   return partitionQuery(workspaceId);
 }
 
-export function partitionQuery(workspaceId: string, address: PartitionAddress = {}): string {
-  const members = partitionMembers(workspaceId, address);
+export function partitionQuery(name: string, address: PartitionAddress = {}): string {
+  const members = partitionMembers(name, address);
   return members.length > 0 ? `?${members.join("&")}` : "";
 }
 
-/** Left out for the default workspace and the caller's own account, which the server assumes. */
-export function partitionMembers(
-  workspaceId: string,
-  { owner, known }: PartitionAddress,
-): string[] {
+/** Without a name or an owner, the server takes the default workspace and the caller's account. */
+export function partitionMembers(name: string, { owner, known }: PartitionAddress): string[] {
   const members: string[] = [];
-  if (workspaceId !== DEFAULT_WORKSPACE)
-    members.push(`workspace=${encodeURIComponent(workspaceId)}`);
+  if (name !== DEFAULT_WORKSPACE) members.push(`workspace=${encodeURIComponent(name)}`);
   if (owner) members.push(`owner=${encodeURIComponent(owner)}`);
   if (known) members.push(`known=${encodeURIComponent(known)}`);
   return members;

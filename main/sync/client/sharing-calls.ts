@@ -219,8 +219,8 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   /** The key of the first epoch, encrypted for the owner. */
-  async shareWorkspace(workspaceId: string, wrappedKey: Uint8Array): Promise<SharedWorkspaceRow> {
-    const share = jsonPost({ workspace: workspaceId, wrappedKey: toBase64(wrappedKey) });
+  async shareWorkspace(logName: string, wrappedKey: Uint8Array): Promise<SharedWorkspaceRow> {
+    const share = jsonPost({ workspace: logName, wrappedKey: toBase64(wrappedKey) });
     const response = await this.request("/v1/shared-workspaces", share);
     return answerOf(response, (body) => hasTexts(body, "owner", "workspace"));
   }
@@ -230,11 +230,11 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.list("/v1/shared-workspaces", "workspaces");
   }
 
-  async sharedWorkspaceKeys(owner: string, workspaceId: string): Promise<WorkspaceKeys> {
+  async sharedWorkspaceKeys(owner: string, logName: string): Promise<WorkspaceKeys> {
     const answer = await this.read<{
       keyEpoch?: number | null;
       keys: { epoch: number; wrappedKey: string }[];
-    }>(sharedWorkspacePath(owner, workspaceId, "keys"), (body) => Array.isArray(body.keys));
+    }>(sharedWorkspacePath(owner, logName, "keys"), (body) => Array.isArray(body.keys));
     return {
       keyEpoch: answer.keyEpoch ?? null,
       keys: answer.keys.map(({ epoch, wrappedKey }) => {
@@ -243,12 +243,12 @@ export abstract class SharingCalls extends SignedInCalls {
     };
   }
 
-  async sharedWorkspaceRoster(owner: string, workspaceId: string): Promise<WorkspaceRoster> {
+  async sharedWorkspaceRoster(owner: string, logName: string): Promise<WorkspaceRoster> {
     const answer = await this.read<
       Partial<Omit<WorkspaceRoster, "members">> & {
         members: (Omit<RosterMember, "publicKey"> & { publicKey: string | null })[];
       }
-    >(sharedWorkspacePath(owner, workspaceId, "members"), (body) => Array.isArray(body.members));
+    >(sharedWorkspacePath(owner, logName, "members"), (body) => Array.isArray(body.members));
     return {
       members: answer.members.map((member) => {
         return { ...member, publicKey: member.publicKey ? fromHex(member.publicKey) : null };
@@ -258,12 +258,12 @@ export abstract class SharingCalls extends SignedInCalls {
     };
   }
 
-  async sharedWorkspaceMembers(owner: string, workspaceId: string): Promise<RosterMember[]> {
-    return (await this.sharedWorkspaceRoster(owner, workspaceId)).members;
+  async sharedWorkspaceMembers(owner: string, logName: string): Promise<RosterMember[]> {
+    return (await this.sharedWorkspaceRoster(owner, logName)).members;
   }
 
-  async sharedWorkspaceOwnerKey(owner: string, workspaceId: string): Promise<Uint8Array> {
-    const members = await this.sharedWorkspaceMembers(owner, workspaceId);
+  async sharedWorkspaceOwnerKey(owner: string, logName: string): Promise<Uint8Array> {
+    const members = await this.sharedWorkspaceMembers(owner, logName);
     const key = members.find(({ account }) => account === owner)?.publicKey;
     if (!key) throw new Error("The owner of this workspace has no key just now.");
     return key;
@@ -272,7 +272,7 @@ export abstract class SharingCalls extends SignedInCalls {
   /** Gives the keys of all epochs to the account that has accepted the invite. */
   async addWorkspaceMember(
     owner: string,
-    workspaceId: string,
+    logName: string,
     inviteId: string,
     wrappedKeys: { epoch: number; wrappedKey: Uint8Array }[],
   ): Promise<RosterMember[]> {
@@ -282,14 +282,14 @@ export abstract class SharingCalls extends SignedInCalls {
         return { epoch, wrappedKey: toBase64(wrappedKey) };
       }),
     });
-    await this.request(sharedWorkspacePath(owner, workspaceId, "members"), admission);
-    return this.sharedWorkspaceMembers(owner, workspaceId);
+    await this.request(sharedWorkspacePath(owner, logName, "members"), admission);
+    return this.sharedWorkspaceMembers(owner, logName);
   }
 
   /** Removes members and gives the next key to everybody else, in one step. */
   async rotateWorkspaceKey(
     owner: string,
-    workspaceId: string,
+    logName: string,
     remove: string[],
     epoch: number,
     wrappedKeys: { member: string; wrappedKey: Uint8Array }[],
@@ -301,15 +301,15 @@ export abstract class SharingCalls extends SignedInCalls {
         return { member, wrappedKey: toBase64(wrappedKey) };
       }),
     });
-    return (await this.request(sharedWorkspacePath(owner, workspaceId, "rotate"), rotation)).json();
+    return (await this.request(sharedWorkspacePath(owner, logName, "rotate"), rotation)).json();
   }
 
-  async leaveSharedWorkspace(owner: string, workspaceId: string): Promise<void> {
-    await this.request(sharedWorkspacePath(owner, workspaceId, "leave"), POST);
+  async leaveSharedWorkspace(owner: string, logName: string): Promise<void> {
+    await this.request(sharedWorkspacePath(owner, logName, "leave"), POST);
   }
 
-  async unshareWorkspace(owner: string, workspaceId: string): Promise<void> {
-    await this.request(sharedWorkspacePath(owner, workspaceId, "unshare"), POST);
+  async unshareWorkspace(owner: string, logName: string): Promise<void> {
+    await this.request(sharedWorkspacePath(owner, logName, "unshare"), POST);
   }
 }
 
@@ -323,7 +323,7 @@ function collectionPath(collectionId: string, part: string): string {
   return `/v1/collections/${encodeURIComponent(collectionId)}/${part}`;
 }
 
-function sharedWorkspacePath(owner: string, workspaceId: string, part: string): string {
-  const workspace = `${encodeURIComponent(owner)}/${encodeURIComponent(workspaceId)}`;
+function sharedWorkspacePath(owner: string, logName: string, part: string): string {
+  const workspace = `${encodeURIComponent(owner)}/${encodeURIComponent(logName)}`;
   return `/v1/shared-workspaces/${workspace}/${part}`;
 }

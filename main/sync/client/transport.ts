@@ -76,11 +76,11 @@ export type DeletionOutcome = { deleted: true } | { deleted: false; scheduledFor
 export class SyncTransport extends SharingCalls {
   async pushChanges(
     blobs: Uint8Array[],
-    workspaceId = DEFAULT_WORKSPACE,
+    logName = DEFAULT_WORKSPACE,
     address: PartitionAddress = {},
   ): Promise<LogIdentity> {
     const { keyEpoch } = address;
-    const path = `/v1/sync/changes${partitionQuery(workspaceId, address)}`;
+    const path = `/v1/sync/changes${partitionQuery(logName, address)}`;
     const response = await this.postRecords(path, blobs, { keyEpoch }, [409]);
     const body = recordOf(await response.json()) as LogIdentity & {
       error?: { type?: string; message?: string };
@@ -98,13 +98,13 @@ export class SyncTransport extends SharingCalls {
     since: number,
     excludeSelf = true,
     limit?: number,
-    workspaceId = DEFAULT_WORKSPACE,
+    logName = DEFAULT_WORKSPACE,
     address: PartitionAddress = {},
   ): Promise<ChangePage> {
     const query = [`since=${since}`];
     if (excludeSelf) query.push("exclude=self");
     if (limit) query.push(`limit=${limit}`);
-    query.push(...partitionMembers(workspaceId, address));
+    query.push(...partitionMembers(logName, address));
 
     const path = `/v1/sync/changes?${query.join("&")}`;
     const page = await this.readRecords<ChangePage>(path, since);

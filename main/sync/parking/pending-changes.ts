@@ -194,7 +194,7 @@ export class PendingChangeStore implements ParkedChanges {
 export async function parkPartition(
   transport: Pick<SyncTransport, "listChanges">,
   store: PendingChangeStore,
-  workspaceId: string,
+  logName: string,
   address: { owner?: string } = {},
 ): Promise<{ parked: number; stranded: boolean }> {
   let hasBegunAnew = false;
@@ -204,7 +204,7 @@ export async function parkPartition(
     // its database continues from here.
     const ownUntil = cursor === 0 ? null : store.ownUntil();
     const excludeSelf = ownUntil !== null && cursor >= ownUntil;
-    const page = await transport.listChanges(cursor, excludeSelf, undefined, workspaceId, {
+    const page = await transport.listChanges(cursor, excludeSelf, undefined, logName, {
       ...address,
       known: store.head(),
     });
