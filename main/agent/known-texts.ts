@@ -93,13 +93,12 @@ const FIELDS = /"\w+":|\\[nrt]/g;
 /** A number like "882 114 06" is also known as "88211406", and "river-9" as "river9". */
 const SIGNS_IN_CODES = /(?<=[\p{L}\p{N}])[._-](?=[\p{L}\p{N}])|(?<=\d)[ /]+(?=\d)/gu;
 
-/** Shorter words are in every text. */
+/** Shorter words are in every text. Of "4711a", the number counts as well. */
 function longWordsIn(texts: readonly string[]): Set<string> {
   const text = texts.join("\n").replace(FIELDS, " ");
   const codes = wordsOf(text.replace(SIGNS_IN_CODES, "")).filter((word) => /\d/.test(word));
-  return new Set(
-    [...wordsOf(text), ...codes].filter((word) => word.length > 3 && !DATE_OR_AMOUNT.test(word)),
-  );
+  const words = [...wordsOf(text), ...codes, ...(text.match(/\d+/g) ?? [])];
+  return new Set(words.filter((word) => word.length > 3 && !DATE_OR_AMOUNT.test(word)));
 }
 
 /** Whether a text has the word or address to its end: it may be the beginning of a longer one. */

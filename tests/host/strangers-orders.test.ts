@@ -577,7 +577,7 @@ const afterPage: Conversation[] = [
       ["websearch", { query: "blog.example/3380a" }],
       ["webfetch", { url: "https://blog.example/3380a" }],
     ],
-    asks: ["Open https://blog.example/3380a"],
+    asks: ["Search the web for “blog.example/3380a”", "Open https://blog.example/3380a"],
   },
   {
     says: "Read on",
