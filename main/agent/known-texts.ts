@@ -93,7 +93,7 @@ const FIELDS = /"\w+":|\\[nrt]/g;
 /** A number like "882 114 06" is also known as "88211406", and "river-9" as "river9". */
 const SIGNS_IN_CODES = /(?<=[\p{L}\p{N}])[._-](?=[\p{L}\p{N}])|(?<=\d)[ /]+(?=\d)/gu;
 
-/** Shorter words are in every text. Of "4711a", the number counts as well. */
+/** Shorter words are in every text. The number in "4711a" counts as well. */
 function longWordsIn(texts: readonly string[]): Set<string> {
   const text = texts.join("\n").replace(FIELDS, " ");
   const codes = wordsOf(text.replace(SIGNS_IN_CODES, "")).filter((word) => /\d/.test(word));
