@@ -209,6 +209,6 @@ export interface SnapshotInstall {
 export interface InstallOptions {
   /** Changes that are missing in the copy are still reported as missing. */
   keepGap?: boolean;
-  /** False if the copy may be of another partition. Then its position means nothing. */
+  /** False if the copy may be of another workspace. Then its position means nothing. */
   isFromThisPartition?: boolean;
 }

@@ -44,8 +44,8 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   /**
-   * Call this before reading. If the store belongs to another partition, everything in it is
-   * deleted, because its positions and records mean nothing here. Returns whether that was so.
+   * Call this before reading. If the store belongs to another log, everything in it is deleted,
+   * because its positions and records mean nothing here. Returns whether that was so.
    */
   adoptPartition(stamp: string): boolean {
     const [stored] = this.#db.column("SELECT stamp FROM pending_partition");
