@@ -332,6 +332,7 @@ export function mergedSharing(entry: ListedWorkspace): WorkspaceSharing | undefi
   const number = lastLog(guests);
   // Either nobody has shared the workspace, or an earlier version.
   if (!shared || number === 0) return shared;
+  // A device that has missed an end must not begin the sharing again.
   const notes = Object.keys(guests);
   const ends = numbersIn(notes, END).length;
   const isActive = isOdd(number) && numbersIn(notes, `${LOG}${number} `).includes(ends);
@@ -404,7 +405,7 @@ const FORMER = "former ";
 const EMPTIED = "emptied";
 /** Followed by the epoch, the key's hash and the number of removals of which its maker had heard. */
 const MADE = "made ";
-/** With the log's number, and how often the sharing had ended as far as the device knew. */
+/** Followed by the log's number, and the number of ends of which the device had heard. */
 const LOG = "log ";
 /** Each end of a sharing has an entry of its own, since two devices can note different ones. */
 const END = "end ";
