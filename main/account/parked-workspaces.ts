@@ -3,6 +3,7 @@
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BufferedPartition } from "../sharing/workspace-partitions.ts";
+import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { parkPartition, PendingChangeStore } from "../sync/parking/pending-changes.ts";
 import type { AccountContext } from "./context.ts";
@@ -14,7 +15,7 @@ import {
   keptSnapshot,
   type SnapshotToInstall,
 } from "./snapshots-in-waiting.ts";
-import { stampOf, type PartitionPlan, type PartitionPlans } from "./partition-plan.ts";
+import type { PartitionPlan, PartitionPlans } from "./partition-plan.ts";
 
 interface AccountParts extends AccountContext {
   readonly plans: PartitionPlans;
@@ -48,9 +49,9 @@ export class ParkedWorkspaces {
           continue;
         }
         store = this.#open(workspaceId, pendingDb());
-        store.adoptPartition(stampOf(plan));
-        const { owner } = plan;
-        const { stranded } = await parkPartition(transport, store, plan.logName, { owner });
+        const { logName, owner } = plan;
+        store.adoptPartition(partitionStamp(logName, owner));
+        const { stranded } = await parkPartition(transport, store, logName, { owner });
         if (!stranded) this.stranded.delete(workspaceId);
         else if (!this.stranded.has(workspaceId)) {
           // This is reported only once, because nothing changes until the workspace is opened.
@@ -206,7 +207,7 @@ export class ParkedWorkspaces {
       store = new PendingChangeStore(path);
       this.#stores.set(workspaceId, store);
     }
-    if (plan) store.adoptPartition(stampOf(plan));
+    if (plan) store.adoptPartition(partitionStamp(plan.logName, plan.owner));
     return store;
   }
 }

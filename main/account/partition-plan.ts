@@ -22,9 +22,8 @@ interface AccountParts extends AccountContext {
 }
 
 export interface PartitionPlan {
-  /** The workspace's id on the account's devices. */
   workspaceId: string;
-  /** The name of its present log on the server. */
+  /** The name of the workspace's present log on the server. */
   logName: string;
   /** The account that owns the log, if it isn't this one. */
   owner?: string;
@@ -145,9 +144,4 @@ export class PartitionPlans {
       privateKey,
     );
   }
-}
-
-/** Identifies the log to which the state on this device belongs. */
-export function stampOf({ owner, logName }: PartitionPlan): string {
-  return partitionStamp(logName, owner);
 }

@@ -328,8 +328,7 @@ export class Snapshots {
       const target = into ?? account.binding?.workspaceId;
       if (!target) throw new Error(NOT_READY_TO_IMPORT);
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
-      // The file may be of another workspace. With a position of another log, everything up to there
-      // would never be read here.
+      // The file may be of another workspace, and a position in that one's log means nothing here.
       const isFromThisPartition = into !== undefined;
       const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
       if (!installed) {

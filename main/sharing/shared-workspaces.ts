@@ -380,8 +380,7 @@ export class SharedWorkspaces {
     for (const invite of invites) {
       if (!["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
     }
-    // The server may name people whom nobody has let in. They have no key, and are removed when the
-    // next one is made.
+    // The server may name people whom nobody has let in. They are removed with the next new key.
     const inside = members.map(accountOf);
     // If the server was restored from a backup, a member may only be invited there.
     const waiting = invites

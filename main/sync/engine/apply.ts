@@ -23,12 +23,7 @@ import { hasNewWords } from "../merging/merged-versions.ts";
 import type { Writer } from "../merging/crdt-merge.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkLog, emitPersonal, personalKeyOf } from "./log-records.ts";
-import {
-  checkKey,
-  openRecord,
-  type OpenedRecord,
-  type RecordContext,
-} from "../records/log-record.ts";
+import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
@@ -138,7 +133,7 @@ function tellOfDeletion(engine: EngineContext, docId: string): void {
 }
 
 /** Ends the shares that the writer of a record knew to be over. The server could hold back that news. */
-function followEnds(engine: EngineContext, { ended = {} }: RecordContext, done: Set<string>): void {
+function followEnds(engine: EngineContext, { ended = {} }: OpenedRecord, done: Set<string>): void {
   const news = JSON.stringify(ended);
   if (done.has(news)) return;
   done.add(news);

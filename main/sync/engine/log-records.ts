@@ -81,12 +81,10 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
 }
 
 /** In a shared workspace's log, this opens what only this account may read. */
-export function personalKeyOf({
-  vaultKey,
-  logName,
-  shared,
-}: Pick<EngineContext, "vaultKey" | "logName" | "shared">): PersonalKey {
-  return { key: vaultKey, log: partitionStamp(logName, shared?.owner) };
+export function personalKeyOf(
+  engine: Pick<EngineContext, "vaultKey" | "logName" | "shared">,
+): PersonalKey {
+  return { key: engine.vaultKey, log: partitionStamp(engine.logName, engine.shared?.owner) };
 }
 
 /** A workspace of somebody else may have the same name as one of this account's own. */

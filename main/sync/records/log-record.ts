@@ -76,7 +76,7 @@ interface LeftRecord {
 export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
 /** What each record under the account's own key says besides its content. */
-export interface RecordContext {
+interface RecordContext {
   /** The name of the log to which it belongs. */
   log: unknown;
   /** The shared folders, lists and tags that its writer knew to be private again. */
