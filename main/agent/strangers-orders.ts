@@ -109,8 +109,8 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     if (!losses.length) continue;
     const unasked = losses.filter((loss) => !isMeant(call, loss, chat, check));
     // The tool first tells the model what it may have meant instead.
-    const isHinted = unasked.some(({ hint }) => hint) && !hasHeard(call, chat, INSIST);
-    if (hasHeard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
+    const isHinted = unasked.some(({ hint }) => hint) && !heard(call, chat, INSIST);
+    if (heard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
     else if (unasked.length === 0) meant.add(call);
     else if (!isHinted) {
       questions.push({ call, losses: unasked, kind: `${call.function.name} ${unasked[0]?.list}` });
@@ -139,7 +139,7 @@ function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, calls }: Ord
   const isReplacement = ({ function: { name, arguments: text } }: ToolCall) =>
     name === "job_schedule" && isMostlyIn(text, loss.title);
   if (call.function.name === "job_cancel" && !calls.some(isReplacement)) return false;
-  return !loss.hint || hasHeard(call, chat, INSIST);
+  return !loss.hint || heard(call, chat, INSIST) !== undefined;
 }
 
 /** Whether the user's newest message names the thing and says what becomes of it. */
@@ -190,9 +190,11 @@ function wishIn(message: string): string {
 }
 
 /** Whether the same call had this answer before. */
-function hasHeard(call: ToolCall, { answered }: Chat, answer: string, since = 0): boolean {
+function heard(call: ToolCall, { answered }: Chat, answer: string, since = 0): string | undefined {
   const latest = answered.filter(({ reply }) => reply >= since);
-  return latest.some((before) => isSameCall(before.call, call) && before.result.includes(answer));
+  const isHeard = ({ call: before, result }: AnsweredCall) =>
+    isSameCall(before, call) && result.includes(answer);
+  return latest.find(isHeard)?.result;
 }
 
 /** Asks the user. Returns the reason if the calls must not be made. */
@@ -222,8 +224,10 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   const { name } = call.function;
   // Only a running script finds out what it would take away. It counts as meant if the model repeats
   // the call at once: later, the script may have been corrected.
-  if (hasHeard(call, chat, INSIST, chat.answered.at(-1)?.reply)) {
-    return `${describe("run", call)}, which changes or deletes documents`;
+  const told = heard(call, chat, INSIST, chat.answered.at(-1)?.reply);
+  if (told) {
+    const [, first = "text"] = /first: (.*)\? If/.exec(told) ?? [];
+    return `${describe("run", call)}, which changes or deletes documents: ${first}`;
   }
   const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {

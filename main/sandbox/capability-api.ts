@@ -10,6 +10,7 @@ import type {
 } from "../../shared/documents.ts";
 import { typesWhere } from "../../shared/document-types.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
+import { excerpt } from "../../shared/text.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import {
   type BodyCheck,
@@ -20,7 +21,7 @@ import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
-import { changedLines, isShorter } from "../tools/changed-lines.ts";
+import { changedLines } from "../tools/changed-lines.ts";
 import { askBeforeLoss } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
@@ -82,8 +83,7 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
-      const isCut = () => changedLines(write.bodyBefore(), write.body).some(isShorter);
-      if (place && isCut()) askBeforeChange(write, place);
+      if (place) askBeforeChanges(write, place, write.bodyBefore(), write.body);
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
@@ -235,8 +235,7 @@ function scopedStore(
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
-      const isChanged = () => changedLines(linesOf(data), linesOf(patch.data ?? data)).length > 0;
-      if (place && isChanged()) askBeforeChange(before, place);
+      if (place) askBeforeChanges(before, place, linesOf(data), linesOf(patch.data ?? data));
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
       // The script gets the text that it wrote. Writing back the merged one would double some
@@ -246,7 +245,7 @@ function scopedStore(
     delete(id) {
       const document = reach("delete", id);
       const { type } = document;
-      askBeforeChange(document, place);
+      askBeforeDeed(document, place, `Delete “${document.title}”`);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -295,14 +294,30 @@ function scopedStore(
 }
 
 const BUILT_IN_TYPES = typesWhere(() => true);
+const MOST_QUOTED = 150;
 
 /**
  * A script may empty the notes that it should tag, or tick the to-dos that it should count. Other
  * types of documents belong to the plugin that brought them, which may clear them unasked.
  */
-function askBeforeChange({ type, createdAt }: Partial<Document>, place?: CallPlace): void {
-  if (!type || !BUILT_IN_TYPES.includes(type)) return;
-  askBeforeLoss({ place }, { deed: "Change a document", createdAt });
+function askBeforeDeed(
+  { type, createdAt }: Partial<Document>,
+  place: CallPlace | undefined,
+  deed: string,
+): void {
+  if (type && BUILT_IN_TYPES.includes(type)) askBeforeLoss({ place }, { deed, createdAt });
+}
+
+function askBeforeChanges(
+  document: Partial<Document>,
+  place: CallPlace,
+  before: string,
+  after: string,
+): void {
+  for (const change of changedLines(before, after, place.wish)) {
+    const [old, now] = [change.before, change.after].map((text) => excerpt(text, MOST_QUOTED));
+    askBeforeDeed(document, place, `Change “${old}” to “${now}”`);
+  }
 }
 
 /** Each field has a line of its own. */
