@@ -11,7 +11,7 @@ import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal, movesOf } from "./log-records.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
+import { isHeldAsOwn, noteMove, noteReceived, sharesStillWith } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
@@ -152,6 +152,7 @@ function addSharing(
       VALUES (${docId}, ${gen}, ${fromBase64(dk)})`;
   }
   for (const { docId, collectionId, outSince = 0 } of membership) {
+    if (isHeldAsOwn(engine, docId)) continue;
     const isOut = outSince > maxGen(engine, docId);
     noteReceived(engine, docId, collectionId, isOut ? outSince : 0);
   }

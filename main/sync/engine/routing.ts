@@ -352,6 +352,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
+  if (isHeldAsOwn(engine, seriesId)) return;
   // If one of them is private, the next one may have its words.
   const others = store
     .list({ type: TODO_TYPE })
