@@ -27,7 +27,7 @@ import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.t
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
-import { isHeldAsOwn, isReceived, noteMove, PERSONAL, passOn, route } from "./routing.ts";
+import { isKnownAsOwn, isReceived, noteMove, PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -95,7 +95,7 @@ export async function ingestChanges(
     }
     if (record?.kind === "change") {
       // The server could hide the account's own document from the device that has written this.
-      if (record.broughtBy && isHeldAsOwn(engine, record.docId)) continue;
+      if (record.broughtBy && isKnownAsOwn(engine, record.docId)) continue;
       // It was written while the document was out of its share, and the others would get it now.
       if (record.outSince && record.outSince <= maxGen(engine, record.docId)) continue;
       engine.reading.held?.add(hashOf(record.change));

@@ -11,7 +11,7 @@ import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal, movesOf } from "./log-records.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { isHeldAsOwn, noteMove, noteReceived, sharesStillWith } from "./routing.ts";
+import { isKnownAsOwn, noteMove, noteReceived, sharesStillWith } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
@@ -84,6 +84,10 @@ export async function applySnapshotPayload(
   if (sharing) {
     // Somebody could have shared documents with the ids of the account's own before the copy came.
     const received = new Set(sharing.membership.map(({ docId }) => docId));
+    // The server could hide the account's own documents from the device that has made the copy.
+    payload.docs = payload.docs.filter(
+      ({ docId }) => !received.has(docId) || !isKnownAsOwn(engine, docId),
+    );
     for (const { docId } of payload.docs) if (!received.has(docId)) followOrigin(engine, { docId });
     database.transaction(() => addSharing(engine, sharing));
     // Other people may have ended their shares since the copy was made.
@@ -152,7 +156,7 @@ function addSharing(
       VALUES (${docId}, ${gen}, ${fromBase64(dk)})`;
   }
   for (const { docId, collectionId, outSince = 0 } of membership) {
-    if (isHeldAsOwn(engine, docId)) continue;
+    if (isKnownAsOwn(engine, docId)) continue;
     const isOut = outSince > maxGen(engine, docId);
     noteReceived(engine, docId, collectionId, isOut ? outSince : 0);
   }

@@ -372,8 +372,16 @@ export function beginAsOwn({ database }: EngineContext, docId: string): void {
 
 /** Whether the document is on this device and belongs to this account alone. */
 export function isHeldAsOwn(engine: EngineContext, docId: string): boolean {
-  const { database, store, ownDocuments } = engine;
-  const isHeld = ownDocuments.has(docId) || database.storedState(docId) || store.get(docId);
+  return isKnownAsOwn(engine, docId, engine.store.get(docId));
+}
+
+/** The same, but only if its history is here, which also says who has brought it. */
+export function isKnownAsOwn(
+  { database, ownDocuments }: EngineContext,
+  docId: string,
+  isHere: unknown = false,
+): boolean {
+  const isHeld = isHere || ownDocuments.has(docId) || database.storedState(docId);
   return !!isHeld && !database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
 }
 
