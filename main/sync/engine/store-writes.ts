@@ -1,6 +1,7 @@
 // Writes the state of documents into the store. Until a state has been written, a note says that it
 // is newer than the store's copy. The note is deleted after the store has committed.
 
+import { rulesOf } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import {
@@ -98,8 +99,16 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
+  // Guests could write in it. With a change that waited for another, they could make a plugin of it.
+  if (!rulesOf(type).isSharedSingly && wasSharedSingly(engine, docId)) return undefined;
   const times = { createdAt, updatedAt: updatedAt || createdAt };
   return store.create({ id: docId, type, ...fields, ...times });
+}
+
+function wasSharedSingly({ database }: EngineContext, docId: string): boolean {
+  const found = database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}
+    UNION SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
+  return found !== undefined;
 }
 
 /**
