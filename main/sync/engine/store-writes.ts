@@ -13,7 +13,7 @@ import {
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
-import { originOf } from "../merging/crdt-past.ts";
+import { firstTypes, originOf } from "../merging/crdt-past.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import {
   sameContent,
@@ -99,16 +99,19 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
-  // Guests could write in it. With a change that waited for another, they could make a plugin of it.
-  if (!rulesOf(type).isSharedSingly && wasSharedSingly(engine, docId)) return undefined;
   const times = { createdAt, updatedAt: updatedAt || createdAt };
-  return store.create({ id: docId, type, ...fields, ...times });
+  return store.create({ id: docId, type: safeType(engine, docId, type), ...fields, ...times });
 }
 
-function wasSharedSingly({ database }: EngineContext, docId: string): boolean {
-  const found = database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}
-    UNION SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
-  return found !== undefined;
+/**
+ * Guests may write in a note, but not make a plugin of it. They could have a change wait for one that
+ * this account makes, and then nothing shows whose it is. So a document that runs must have had its
+ * type from the beginning.
+ */
+function safeType({ database }: EngineContext, docId: string, type: string): string {
+  const { runs, isPersonal } = rulesOf(type);
+  if (!runs && !isPersonal) return type;
+  return firstTypes(database.readState(docId)!.state).find((first) => first !== type) ?? type;
 }
 
 /**

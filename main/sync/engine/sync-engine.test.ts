@@ -10,11 +10,18 @@ import {
   transportTo,
   VAULT_KEY,
 } from "../../../tests/stand-ins/sync-devices.ts";
-import { toBase64 } from "../../crypto/encodings.ts";
+import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
-import { changesOf, initCrdtDoc, saveCrdtDoc } from "../merging/crdt-document.ts";
+import {
+  applySnapshot,
+  changesOf,
+  initCrdtDoc,
+  loadCrdtDoc,
+  saveCrdtDoc,
+} from "../merging/crdt-document.ts";
+import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
 import { sealChanges } from "./log-records.ts";
@@ -775,6 +782,20 @@ test("members get nothing that was deleted before the sharing, unless it comes b
       .map(({ id }) => id)
       .sort(),
   ).toEqual([kept, early].sort());
+});
+
+test("a note doesn't become a plugin, whatever its later changes say", async () => {
+  const { a, b } = pair();
+  const { id } = a.store.create(aNote("Beds"));
+  await a.engine!.syncNow();
+  const [saved] = a.engine!.snapshotPayload("account").docs;
+  const note = loadCrdtDoc(fromBase64(saved!.state));
+  const plugin = applySnapshot(note, { ...fromCrdtDoc(note), type: "plugin" });
+  const [change] = changesOf(saveCrdtDoc(plugin)).slice(-1);
+  const record = { docId: id, change: toBase64(change!), log: "default" };
+  await a.transport().pushChanges([encryptJson(VAULT_KEY, record)], "default", {});
+  await sync(b);
+  expect(b.store.get(id)).toMatchObject({ type: "note", title: "Beds" });
 });
 
 test("what was parked is taken over, whole or not at all, and reading goes on from there", async () => {

@@ -11,6 +11,7 @@ import {
   shapeOf,
   textOf,
   type CrdtDocument,
+  type CrdtFields,
   type Heads,
   type DocSnapshot,
 } from "./crdt-shape.ts";
@@ -31,6 +32,15 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
     if (heads.size > 1) versions.push([hash]);
   }
   yield* versions.reverse().slice(0, HISTORY);
+}
+
+/** The type that the document was created with. Two devices may have created it. */
+export function firstTypes(saved: Uint8Array): string[] {
+  const state = Automerge.load<CrdtFields>(saved);
+  const first = Automerge.getChangesMetaSince(state, []).filter(({ deps }) => deps.length === 0);
+  const types = first.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));
+  Automerge.free(state);
+  return types;
 }
 
 export function hadTime(state: CrdtDocument, updatedAt: string): boolean {
