@@ -6,8 +6,8 @@ import { rulesOf } from "../../shared/document-types.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { fromBase64 } from "../crypto/encodings.ts";
 import { nextTurn } from "../lib/async.ts";
-import { loadCrdtDoc, release } from "../sync/merging/crdt-document.ts";
-import { fromCrdtDoc } from "../sync/merging/crdt-reading.ts";
+import { safeType } from "../sync/merging/crdt-past.ts";
+import { readSaved } from "../sync/merging/crdt-reading.ts";
 import type { CrdtDocShape } from "../sync/merging/crdt-shape.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import type { RunningEngine } from "./engines.ts";
@@ -25,9 +25,9 @@ export async function gapsIn(
   for (const { docId: id, state } of docs) {
     const here = store.get(id);
     if (here && !isEmpty(here)) continue;
-    const document = loadCrdtDoc(fromBase64(state));
-    const backup = fromCrdtDoc(document);
-    release(document);
+    const saved = fromBase64(state);
+    const shape = readSaved(saved);
+    const backup = { ...shape, type: safeType(saved, shape.type) };
     const isWanted = !backup.deleted && rulesOf(backup.type).isKept;
     if (isWanted && (!here || !isEmpty(backup))) gaps.push({ id, backup });
     await nextTurn();

@@ -1,7 +1,6 @@
 // Writes the state of documents into the store. Until a state has been written, a note says that it
 // is newer than the store's copy. The note is deleted after the store has committed.
 
-import { rulesOf } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import {
@@ -13,7 +12,7 @@ import {
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
-import { firstTypes, originOf } from "../merging/crdt-past.ts";
+import { originOf, safeType } from "../merging/crdt-past.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import {
   sameContent,
@@ -99,19 +98,9 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
+  const safe = safeType(engine.database.readState(docId)!.state, type);
   const times = { createdAt, updatedAt: updatedAt || createdAt };
-  return store.create({ id: docId, type: safeType(engine, docId, type), ...fields, ...times });
-}
-
-/**
- * Guests may write in a note, but not make a plugin of it. They could have a change wait for one that
- * this account makes, and then nothing shows whose it is. So a document that runs must have had its
- * type from the beginning.
- */
-function safeType({ database }: EngineContext, docId: string, type: string): string {
-  const { runs, isPersonal } = rulesOf(type);
-  if (!runs && !isPersonal) return type;
-  return firstTypes(database.readState(docId)!.state).find((first) => first !== type) ?? type;
+  return store.create({ id: docId, type: safe, ...fields, ...times });
 }
 
 /**

@@ -1,6 +1,7 @@
 // Finds earlier versions of a document, to distinguish an older version from an edit.
 
 import * as Automerge from "@automerge/automerge";
+import { rulesOf } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { parentIdOf } from "../../../shared/notes-order.ts";
 import { readerOf } from "./crdt-reading.ts";
@@ -34,13 +35,19 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
   yield* versions.reverse().slice(0, HISTORY);
 }
 
-/** The type that the document was created with. Two devices may have created it. */
-export function firstTypes(saved: Uint8Array): string[] {
+/**
+ * The type for a document that isn't in the store yet. Guests may write in a note, but not make a
+ * plugin or a memory of it. They could have a change wait for one that this account makes, and then
+ * nothing shows whose it is. So such a document must have had its type from the beginning.
+ */
+export function safeType(saved: Uint8Array, type: string): string {
+  const { runs, isPersonal } = rulesOf(type);
+  if (!runs && !isPersonal) return type;
   const state = Automerge.load<CrdtFields>(saved);
   const first = Automerge.getChangesMetaSince(state, []).filter(({ deps }) => deps.length === 0);
   const types = first.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));
   Automerge.free(state);
-  return types;
+  return types.find((one) => one !== type) ?? type;
 }
 
 export function hadTime(state: CrdtDocument, updatedAt: string): boolean {
