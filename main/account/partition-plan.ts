@@ -1,6 +1,7 @@
 // Says with which log each workspace syncs. This is looked up each time, because sharing, joining and
 // leaving change it, even on another device.
 
+import type { EndedSharing } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import {
@@ -85,7 +86,12 @@ export class PartitionPlans {
     this.#guestsOf(workspaceId)?.merge(notes);
     const { shared, ended, guests = {} } = registry.entryOf(workspaceId)!;
     const now = mergedSharing({ id: workspaceId, shared, guests });
-    if (now?.status !== shared?.status) registry.setShared(workspaceId, now, ended);
+    // Others may have written plugins in it, so the user is still asked before these run.
+    const hadOthers = !shared && !ended && logOf({ id: workspaceId, guests }) !== workspaceId;
+    const past: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
+    if (now?.status !== shared?.status || hadOthers) {
+      registry.setShared(workspaceId, now, hadOthers ? past : ended);
+    }
     this.#account.engines.refreshSoon();
   }
 

@@ -38,14 +38,14 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
 /**
  * The type for a document that isn't in the store yet. Guests may write in a note, but not make a
  * plugin or a memory of it. They could have a change wait for one that this account makes, and then
- * nothing shows whose it is. So such a document must have had its type from the beginning.
+ * nothing shows whose it is. So such a document must have had its type in every version.
  */
 export function safeType(saved: Uint8Array, type: string): string {
   const { runs, isPersonal } = rulesOf(type);
   if (!runs && !isPersonal) return type;
   const state = Automerge.load<CrdtFields>(saved);
-  const first = Automerge.getChangesMetaSince(state, []).filter(({ deps }) => deps.length === 0);
-  const types = first.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));
+  const versions = Automerge.getChangesMetaSince(state, []);
+  const types = versions.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));
   Automerge.free(state);
   return types.find((one) => one !== type) ?? type;
 }
