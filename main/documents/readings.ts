@@ -11,6 +11,7 @@ const MOST_READINGS = 4;
 export class Readings {
   readonly #texts = new Map<string, string[]>();
   readonly #written = new Set<string>();
+  readonly #before = new Map<string, string>();
   readonly #caller: Readings | undefined;
 
   /** `caller` has the readings of the run that has started this one. */
@@ -22,6 +23,13 @@ export class Readings {
   noteWrite(id: string): void {
     this.#written.add(id);
     this.#caller?.noteWrite(id);
+  }
+
+  /** The text before the script wrote in it. What it has written itself, it may change again. */
+  textBefore(id: string, present: string): string {
+    if (this.#caller) return this.#caller.textBefore(id, present);
+    if (!this.#before.has(id)) this.#before.set(id, present);
+    return this.#before.get(id)!;
   }
 
   /** If the script has written the text itself, `source` is the reading on which it is based. */

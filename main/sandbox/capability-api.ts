@@ -83,7 +83,10 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
-      if (place) askBeforeChanges(write, place, write.bodyBefore(), write.body);
+      if (place && write.id !== undefined) {
+        const before = readings.textBefore(write.id, write.bodyBefore());
+        askBeforeChanges(write, place, before, write.body);
+      }
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
