@@ -3,7 +3,7 @@
 // because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";
-import { TODO_TYPE } from "../../../shared/todos.ts";
+import { seriesIdIn, TODO_TYPE } from "../../../shared/todos.ts";
 import {
   canPush,
   emitAllDkwraps,
@@ -372,11 +372,18 @@ export function beginAsOwn({ database }: EngineContext, docId: string): void {
 
 /** Whether the document is on this device and belongs to this account alone. */
 export function isHeldAsOwn(engine: EngineContext, docId: string): boolean {
-  return isKnownAsOwn(engine, docId, engine.store.get(docId));
+  return isAlone(engine, docId, engine.store.get(docId));
 }
 
-/** The same, but only if its history is here, which also says who has brought it. */
-export function isKnownAsOwn(
+/**
+ * The same, but only if its history is here, which also says who has brought it. The next to-dos of a
+ * series belong to whoever has the first one.
+ */
+export function isKnownAsOwn(engine: EngineContext, docId: string): boolean {
+  return isAlone(engine, docId) || isAlone(engine, seriesIdIn(docId));
+}
+
+function isAlone(
   { database, ownDocuments }: EngineContext,
   docId: string,
   isHere: unknown = false,

@@ -98,9 +98,15 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
-  const safe = safeType(engine.database.readState(docId)!.state, type);
+  const safe = safeType(engine.database.readState(docId)!.state, type, wasShared(engine, docId));
   const times = { createdAt, updatedAt: updatedAt || createdAt };
   return store.create({ id: docId, type: safe, ...fields, ...times });
+}
+
+function wasShared({ database }: EngineContext, docId: string): boolean {
+  const found = database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}
+    UNION SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
+  return found !== undefined;
 }
 
 /**

@@ -37,12 +37,13 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
 
 /**
  * The type for a document that isn't in the store yet. Guests may write in a note, but not make a
- * plugin or a memory of it. They could have a change wait for one that this account makes, and then
- * nothing shows whose it is. So such a document must have had its type in every version.
+ * plugin, a memory or an event of it. They could have a change wait for one that this account makes,
+ * and then nothing shows whose it is. So such a document must have had its type in every version. If
+ * nobody has ever shared it, only the dangerous types are looked at, since reading takes time.
  */
-export function safeType(saved: Uint8Array, type: string): string {
-  const { runs, isPersonal } = rulesOf(type);
-  if (!runs && !isPersonal) return type;
+export function safeType(saved: Uint8Array, type: string, wasShared = false): string {
+  const { runs, isPersonal, isSharedSingly } = rulesOf(type);
+  if (isSharedSingly || (!runs && !isPersonal && !wasShared)) return type;
   const state = Automerge.load<CrdtFields>(saved);
   const versions = Automerge.getChangesMetaSince(state, []);
   const types = versions.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));
