@@ -423,10 +423,16 @@ export class SharingManager {
   /** Sends the last changes and leaves the share. This account's devices lose its documents. */
   leaveShare(collectionId: string): Promise<void> {
     return this.#alone(async () => {
-      const { engine, guests } = this.#options;
+      const { engine, guests, readList } = this.#options;
       await engine.syncNow();
-      await engine.leaveCollection(collectionId);
+      // The account's other devices hear of it first. Otherwise they would think that the owner has
+      // ended the share, and keep its documents.
       guests.gaveBack(collectionId);
+      await readList();
+      await engine.leaveCollection(collectionId).catch((error: unknown) => {
+        guests.accepted(collectionId);
+        throw error;
+      });
       await engine.syncNow();
     });
   }

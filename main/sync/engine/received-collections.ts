@@ -247,13 +247,13 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 function forgetGivenBack(engine: EngineContext, id: string): void {
   // The account's other devices remove their documents when they get this record.
   emitLeftRecord(engine, id);
-  forgetLeft(engine, id);
+  forgetLeft(engine, id, true);
   engine.database.deleteMeta(`leaving:${id}`);
 }
 
-function forgetLeft(engine: EngineContext, id: string): void {
+function forgetLeft(engine: EngineContext, id: string, isGivenBackHere = false): void {
   keepUnsent(engine, id);
-  keepUnseen(engine, id);
+  keepUnseen(engine, id, isGivenBackHere);
   forgetSharedCollection(engine, id);
 }
 
@@ -271,10 +271,11 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
  * Keeps text that the owner has never received, as documents of the user's own. It was written
  * after the owner had removed the document, or in a copy that never became part of the share.
  */
-function keepUnseen(engine: EngineContext, collectionId: string): void {
+function keepUnseen(engine: EngineContext, collectionId: string, isGivenBackHere: boolean): void {
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
-    const wasNeverSent = sharesSentTo(engine, docId).length === 0;
+    // Another device may only not have heard yet that the document is part of the share.
+    const wasNeverSent = isGivenBackHere && sharesSentTo(engine, docId).length === 0;
     if (takenOut.has(docId) || wasNeverSent) keepOwnDocument(engine, collectionId, docId);
   }
 }
