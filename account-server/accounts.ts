@@ -73,7 +73,7 @@ export function accountRoutes(server: ServerContext, provider: IdentityProvider)
     ),
     route("POST", "/v1/auth/link/apple", notOffered),
 
-    // The public key that others seal to; only its own account can read it here.
+    // Others seal with this public key what they share. Only its own account can read it here.
     route("GET", "/v1/sharing/key", ({ account }) => ({
       publicKey: accountOf(account).sharing_key,
     })),
@@ -85,7 +85,7 @@ export function accountRoutes(server: ServerContext, provider: IdentityProvider)
       }
       const { sharing_key: earlier } = accountOf(account);
       if (publicKey === earlier) return;
-      // Nothing that is shared with the earlier key opens under this one.
+      // What was shared under the earlier key can't be opened with the new one.
       if (earlier) endAllSharing(server, call);
       store.run`UPDATE accounts SET sharing_key = ${publicKey} WHERE id = ${account}`;
       announceSharingKey(server, call);
@@ -130,7 +130,7 @@ function eraseAccount(server: ServerContext, account: string): void {
 
 function accountFor(server: ServerContext, identity: Identity): string {
   const { store, now } = server;
-  // An account whose day has come must not let anybody in at the last moment.
+  // Nobody may sign in to an account whose deletion is due.
   eraseDueAccounts(server);
   const known = store.one<AccountRow>`SELECT * FROM accounts
     WHERE issuer = ${identity.issuer} AND subject = ${identity.subject}`;

@@ -1,6 +1,6 @@
-// What the server keeps for the backups of phones: the key to the sealed vault keys that lie in the
-// user's own key store, and how far each backup reaches in the logs, so that nothing newer is
-// deleted.
+// What the server stores for the backups of phones: the key that opens the sealed vault keys in the
+// user's own key store, and how far each backup reaches in the logs. The server deletes nothing
+// newer than that.
 
 import {
   isoTime,

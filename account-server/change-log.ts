@@ -93,7 +93,7 @@ export function changeLogRoutes(server: ServerContext): Route[] {
   ];
 }
 
-/** Forgets old records, as a busy server would; a device that has not read them needs a full copy. */
+/** Deletes old records, as a busy server would. A device that hasn't read them needs a copy. */
 export function pruneLog(
   server: ServerContext,
   owner: string,
@@ -117,9 +117,9 @@ export function pruneLog(
 }
 
 /**
- * Refuses records that others could not or should not read: under an old key, somebody who has gone
- * could read them, and under no key only their author could. The refusal names the epoch that
- * counts, none for a private log.
+ * Refuses records that aren't under the present key. People who have left could still read those
+ * under an old key, and members can't read those under the author's own. The refusal names the
+ * present epoch; a private log has none.
  */
 function requireCurrentEpoch(shared: SharedWorkspace | undefined, keyEpoch: unknown): void {
   const current = shared?.key_epoch ?? null;

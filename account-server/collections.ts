@@ -1,5 +1,5 @@
-// Items that one account shares with others: a log of its own beside the owner's, and a
-// grant for each person. A revoked grant stays revoked; only a new invite lets them back in.
+// Items that one account shares with others. Each has a log of its own beside the owner's, and a
+// grant for each person. A revoked grant stays revoked: only a new invite lets the person in again.
 
 import { parseJson, recordOf } from "../shared/json.ts";
 import { identityOf, pageOf, recordLimit } from "./log-pages.ts";
@@ -30,7 +30,7 @@ interface GrantRow {
   grantee: string;
   role: "viewer" | "editor";
   wrapped_key: string;
-  /** "left" until a device of the owner has renewed the keys. */
+  /** "left" becomes "revoked" when a device of the owner has renewed the keys. */
   status: "active" | "left" | "revoked";
   created_at: string;
 }

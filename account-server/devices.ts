@@ -36,8 +36,8 @@ export interface NewDevice {
 }
 
 /**
- * Enrols a device and opens its session. An older one of the same installation goes: it is
- * this very computer, and would count as another holder of the account's key.
+ * Adds a device and begins its session. An earlier device of the same installation is removed: it
+ * is this very computer, and would count as another one that has the account's key.
  */
 export function enrolDevice(server: ServerContext, device: NewDevice): Record<string, unknown> {
   const { store, now } = server;
@@ -74,7 +74,7 @@ export function callerOf({ store, now }: ServerContext, token: string): Caller |
   return { account: device.account, device: device.id };
 }
 
-/** Drops devices that were not heard of for as long as a session can last. */
+/** Removes devices that haven't been here for as long as a session can last. */
 export function dropSilentDevices(server: ServerContext): void {
   const silent = server.store.all<{ id: string }>`SELECT id FROM devices
     WHERE coalesce(last_seen_at, enrolled_at) < ${isoTime(server.now() - SESSION_DAYS * DAY_MS)}`;
@@ -87,7 +87,7 @@ export function deviceRoutes(server: ServerContext): Route[] {
   return [
     openRoute("POST", "/v1/auth/refresh", ({ body }) => {
       const claim = readRefreshToken(store.secret, textOf(body, "refreshToken"));
-      // Another server had this address. Whoever signed in again here would get a new account.
+      // Another server had this address. By signing in again here, people would get a new account.
       if (!claim) {
         throw new Refusal(
           421,
@@ -97,8 +97,8 @@ export function deviceRoutes(server: ServerContext): Route[] {
       }
       const device = store.one<DeviceRow>`SELECT * FROM devices
         WHERE id = ${claim.device} AND refresh_expires_at > ${isoTime(now())}`;
-      // The last answer may have got lost, so the token before counts too. So does one that is
-      // newer than the stored generation: this server was put back from a backup.
+      // The last answer may have got lost, so the token before it is accepted too. So is a later
+      // one than the stored generation: then this server was restored from a backup.
       if (!device || device.refresh_gen - claim.generation > 1) {
         throw new Refusal(401, "This device is signed out.", "signed_out");
       }

@@ -16,7 +16,7 @@ import { MINUTE_MS, Refusal } from "./routes.ts";
 export const LOCAL_CLIENT_ID = "velmora-local";
 
 export interface IdentityProvider {
-  /** Names the provider in the accounts table, whatever address it has. */
+  /** The provider's name in the accounts table, which stays when its address changes. */
   name: string;
   issuers: () => string[];
   clientId: string;
@@ -44,7 +44,7 @@ const LOCAL_KEY_ID = "local";
 const TOLERANCE_MS = MINUTE_MS;
 const KEYS_TIMEOUT_MS = 10_000;
 
-/** This server's own provider. Its address may change with each start, its accounts may not. */
+/** This server's own provider. Its address may change at each start, but its accounts stay. */
 export function localProvider(signingKey: string, url: () => string): IdentityProvider {
   const key = createPublicKey(signingKey);
   return {

@@ -56,7 +56,7 @@ export function inviteRoutes(server: ServerContext): Route[] {
     if (!row || !isForCaller) throw notFound();
     return row;
   };
-  const settle = (id: string, status: InviteRow["status"], account?: string, into?: string) => {
+  const finish = (id: string, status: InviteRow["status"], account?: string, into?: string) => {
     store.run`UPDATE invites SET status = ${status}, to_account = ${account ?? null},
       into_workspace = ${into ?? null} WHERE id = ${id}`;
   };
@@ -133,7 +133,7 @@ export function inviteRoutes(server: ServerContext): Route[] {
       const row = received(call);
       if (row.status === "accepted" && row.to_account === call.account) return;
       if (row.status !== "pending") throw over();
-      settle(row.id, "accepted", call.account, call.query.get("workspace") ?? "default");
+      finish(row.id, "accepted", call.account, call.query.get("workspace") ?? "default");
       if (row.workspace) joinWorkspace(server, row, call.account);
       server.notify(call, inviteNotice(row, "accepted"), [row.from_account]);
     }),
@@ -141,14 +141,14 @@ export function inviteRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/invites/:id/decline", (call) => {
       const row = received(call);
       if (row.status === "accepted" || row.status === "cancelled") throw over();
-      settle(row.id, "declined", call.account);
+      finish(row.id, "declined", call.account);
     }),
 
     route("POST", "/v1/invites/:id/cancel", ({ account, params }) => {
       const row = inviteOf(server, params.id!);
       const isAnswered = row?.status === "accepted" || row?.status === "declined";
       if (row?.from_account !== account || isAnswered) throw notFound();
-      settle(row.id, "cancelled");
+      finish(row.id, "cancelled");
     }),
 
     route("GET", "/v1/sharing/blocks", ({ account }) => ({
@@ -181,7 +181,7 @@ export function inviteOf(server: ServerContext, id: string): InviteRow | undefin
   return row && currentState(server, row);
 }
 
-/** An invite that has lapsed is no longer pending. */
+/** An open invite expires after some days. */
 function currentState({ now }: ServerContext, row: InviteRow): InviteRow {
   const hasLapsed = row.status === "pending" && row.expires_at <= isoTime(now());
   return hasLapsed ? { ...row, status: "expired" } : row;

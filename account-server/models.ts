@@ -1,5 +1,5 @@
-// Language models for the signed-in: requests go on to one OpenAI-compatible server. The
-// caller's own token stays here.
+// Gives signed-in devices a language model. Their requests are passed on to one OpenAI-compatible
+// server, which gets this server's key and never the device's token.
 
 import type { ServerResponse } from "node:http";
 import { errorText } from "../main/lib/errors.ts";
@@ -36,7 +36,7 @@ async function upstreamModels(options: ModelOptions): Promise<unknown[]> {
     const { data } = (await answer.json()) as { data?: unknown };
     return answer.ok && Array.isArray(data) ? (data as unknown[]) : [];
   } catch {
-    // The route stays listed: asking it says what is wrong.
+    // The model "auto" stays in the list. Whoever asks it is told what is wrong.
     return [];
   }
 }
@@ -54,7 +54,7 @@ export async function completeChat(
       "no_model",
     );
   }
-  // Without this, a streamed answer says nothing about its cost.
+  // Without this, a streamed answer doesn't say how many tokens it has cost.
   const usage = request.stream === true ? { stream_options: { include_usage: true } } : {};
   const gone = new AbortController();
   response.on("close", () => gone.abort());
@@ -82,7 +82,7 @@ export async function completeChat(
     "cache-control": "no-store",
   });
   try {
-    await passOn(answer, response);
+    await forwardAnswer(answer, response);
   } catch (error) {
     if (gone.signal.aborted) return;
     const message = `The language model server broke off: ${errorText(error)}`;
@@ -92,7 +92,7 @@ export async function completeChat(
 }
 
 /** Clients end an event at two line feeds, so carriage returns before them are dropped. */
-async function passOn(answer: Response, response: ServerResponse): Promise<void> {
+async function forwardAnswer(answer: Response, response: ServerResponse): Promise<void> {
   let heldReturn = false;
   for await (const piece of answer.body ?? []) {
     let text = Buffer.from(piece as Uint8Array).toString("latin1");

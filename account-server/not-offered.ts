@@ -13,7 +13,7 @@ import {
 } from "./routes.ts";
 import { requirePartition } from "./sharing-access.ts";
 
-export function otherRoutes(server: ServerContext): Route[] {
+export function routesNotOffered(server: ServerContext): Route[] {
   const { store, now } = server;
   const accepted = () => {};
   const noWeb = () => {
@@ -25,7 +25,7 @@ export function otherRoutes(server: ServerContext): Route[] {
     route("DELETE", "/v1/auth/push-token", accepted),
     route("POST", "/v1/live-activities/tokens", accepted),
     route("POST", "/v1/live-activities/forget", accepted),
-    // The label in it is readable text, so it is neither kept nor logged.
+    // A timer's label comes as readable text, so it is neither stored nor logged.
     route("POST", "/v1/live-activities/timer", ({ account, body }) => {
       const workspace = optionalText(body, "workspace") ?? "default";
       requirePartition(server, account, optionalText(body, "owner") ?? account, workspace);

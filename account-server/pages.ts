@@ -22,7 +22,7 @@ export interface Page {
 
 const LIFE_MS = 10 * MINUTE_MS;
 
-/** Short-lived things that exist once: form tokens and authorisation codes. */
+/** Tokens that work once and only for a short time, each with a value: for forms and sign-ins. */
 export class OneTime<Value> {
   readonly #held = new Map<string, { value: Value; expiresMs: number }>();
   readonly #now: () => number;

@@ -19,7 +19,7 @@ import {
 import { sameText } from "./tokens.ts";
 
 const LIFE_MS = 10 * MINUTE_MS;
-/** Joined with "|" and the token before hashing; joining devices use the same words. */
+/** A token's hash is made of this label, "|" and the token, here and on the new device. */
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 
 interface PairingRow {
@@ -37,7 +37,7 @@ interface PairingRow {
 export function pairingRoutes(server: ServerContext): Route[] {
   const { store, now } = server;
 
-  /** A lapsed pairing can still be asked about for a day. */
+  /** For a day, the new device can still find out that its pairing has expired. */
   const pairingOf = (id: string): PairingRow => {
     const row = store.one<PairingRow>`SELECT * FROM pairings WHERE id = ${id}`;
     if (!row || row.expires_at < isoTime(now() - DAY_MS)) throw notFound();
@@ -81,7 +81,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/auth/pairings/:id/approve", ({ account, device, params, body }) => {
       const sealedPayload = textOf(body, "sealedPayload");
       if (ownPairing(params.id!, account).status !== "redeemed") throw conflict();
-      // The approval gets more time, so that one in the last second can still be fetched.
+      // The time begins anew, so that an approval in the last second can still be fetched.
       store.run`UPDATE pairings SET status = 'approved', sealed_payload = ${sealedPayload},
         grant_token = ${randomBytes(32).toString("hex")}, expires_at = ${isoTime(now() + LIFE_MS)}
         WHERE id = ${params.id!}`;

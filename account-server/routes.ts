@@ -10,7 +10,7 @@ export interface ServerContext {
   url: () => string;
   accessTtlMs: number;
   deletionDays: number;
-  /** Goes out once the transaction is committed, and never to the device it came from. */
+  /** Sends a notice after the transaction, but never to the device that has caused it. */
   notify: (from: Caller, notice: Notice, accounts?: string[]) => void;
   disconnect: (device: string) => void;
 }
@@ -26,7 +26,7 @@ export interface Call {
   body: Record<string, unknown>;
 }
 
-/** The caller is known by its bearer only, never by a field of the request. */
+/** Only the token says who the caller is, never a field of the request. */
 export interface SignedInCall extends Call, Caller {}
 
 export interface Notice {

@@ -1,5 +1,5 @@
-// A small account server for one's own machine: sign-in, devices, keys under way, and the
-// logs of sealed changes. It listens on the loopback address only.
+// A small account server for one's own machine. It signs people in, passes keys from device to
+// device, and keeps the logs of sealed changes. It listens on the loopback address only.
 
 import { mkdirSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -16,7 +16,7 @@ import { callerOf, deviceRoutes, dropSilentDevices } from "./devices.ts";
 import { localProvider, outsideProvider, type OutsideProvider } from "./identity.ts";
 import { inviteRoutes } from "./invites.ts";
 import { completeChat, listModels, type ModelOptions } from "./models.ts";
-import { otherRoutes } from "./not-offered.ts";
+import { routesNotOffered } from "./not-offered.ts";
 import { NoticeHub } from "./notices.ts";
 import type { Page } from "./pages.ts";
 import { dropOldPairings, pairingRoutes } from "./pairings.ts";
@@ -88,7 +88,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       afterCommit.push(() => hub.send(from, notice, accounts)),
     disconnect: (device) => afterCommit.push(() => hub.disconnect(device)),
   };
-  /** Everything that a request changes is kept together. Others are told only after that. */
+  /** Stores everything that a request changes, or nothing. Others are told only after that. */
   const commit = <T>(work: () => T): T => {
     afterCommit = [];
     const result = store.transaction(work);
@@ -111,7 +111,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     ...collectionRoutes(context),
     ...sharedWorkspaceRoutes(context),
     ...backupRoutes(context),
-    ...otherRoutes(context),
+    ...routesNotOffered(context),
   ].map((route) => ({ route, pattern: patternOf(route.path) }));
   const pages: Page[] = [
     ...(provider ? [] : consentPages(context, options.autoSignInAs)),

@@ -1,5 +1,5 @@
-// Whole workspaces that several accounts write into. The owner hands out the keys: a new
-// member gets every epoch's, and when somebody goes, those who stay move on to a new one.
+// Workspaces that several accounts share as a whole. The owner hands out the keys: a new member
+// gets those of all epochs, and when somebody has left, the others get a new one.
 
 import {
   notFound,
@@ -159,7 +159,7 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       tell(call, row, "admitted", activeMembers(server, row));
     }),
 
-    // Both happen in one step, so that only one of two devices that see somebody go makes the key.
+    // Removes people and takes the new key in one step, so that two devices can't both make one.
     route("POST", "/v1/shared-workspaces/:owner/:workspace/rotate", (call) => {
       const row = ownedActive(call);
       const remove = textsOf(call.body, "remove");
@@ -210,7 +210,7 @@ function unshare(server: ServerContext, caller: Caller, row: SharedWorkspace): v
   const { owner, workspace } = row;
   const live = liveStints(server, row);
   for (const stint of live) endStint(server, stint, "removed", row.key_epoch);
-  // Only people who leave while it is shared make the owner change the key.
+  // The sharing is over, so the owner needn't make a new key because of these people.
   store.run`UPDATE stints SET removed_epoch = NULL
     WHERE owner = ${owner} AND workspace = ${workspace}`;
   store.run`UPDATE invites SET status = 'cancelled'
@@ -221,7 +221,7 @@ function unshare(server: ServerContext, caller: Caller, row: SharedWorkspace): v
   server.notify(caller, notice, [owner, ...live.map(({ account }) => account)]);
 }
 
-/** For an account that gets another key or is deleted. Only new invites lead back. */
+/** Ends all sharing of an account that gets another key or is deleted. */
 export function endAllSharing(server: ServerContext, caller: Caller): void {
   const { store } = server;
   const { account } = caller;
@@ -246,8 +246,7 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
   store.run`UPDATE grants SET status = 'revoked'
     WHERE collection IN (SELECT id FROM collections WHERE owner = ${account})`;
   tell("revoked", gave);
-  // Accepted invites that nobody acted on yet end as well: they must not make anybody seal to the
-  // new key.
+  // Nobody may seal something to the new key because of an invite that was accepted before.
   store.run`UPDATE invites SET status = 'declined'
     WHERE to_account = ${account} AND status = 'accepted' AND spent = 0`;
   store.run`UPDATE invites SET status = 'cancelled'
@@ -281,7 +280,7 @@ function endStint(
     AND workspace = ${stint.workspace} AND account = ${stint.account}`;
 }
 
-/** Everybody who has held a key of this sharing and is no member now, each once. */
+/** Everybody who has had a key of this sharing and isn't a member any more, each once. */
 function departedOf(
   { store }: ServerContext,
   { owner, workspace }: SharedWorkspace,

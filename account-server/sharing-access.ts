@@ -11,6 +11,7 @@ export interface SharedWorkspace {
   shared_from_seq: number;
 }
 
+/** An account's time in a workspace. After a new invite, another one begins. */
 export interface Stint {
   invite: string;
   owner: string;

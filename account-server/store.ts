@@ -220,17 +220,17 @@ const SCHEMA = `
   ) STRICT;
 `;
 
-/** Takes its statements as templates only, so that no value can become part of their text. */
+/** Takes statements only as templates, so that a value can never become part of the statement. */
 export interface Store {
   one<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Row | undefined;
   all<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Row[];
   each<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Iterable<Row>;
-  /** Gives the number of rows changed. */
+  /** Returns the number of changed rows. */
   run(sql: TemplateStringsArray, ...values: SqlValue[]): number;
   transaction<T>(work: () => T): T;
-  /** Signs the tokens of this server. */
+  /** The key for the tokens of this server. */
   readonly secret: string;
-  /** PEM of the key that signs identities. */
+  /** The key that signs identities, as PEM. */
   readonly signingKey: string;
   close(): void;
 }

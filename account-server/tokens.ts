@@ -1,6 +1,6 @@
-// Tokens that need no table. A refresh token names its generation: the one before the
-// current is still good and answers the current pair again, so that an answer lost on the
-// way never costs a device its session.
+// Tokens that need no table. Each refresh of a session begins a new generation of its tokens. The
+// refresh token before the current one still works and gets the current pair again, so that a lost
+// answer never costs a device its session.
 
 import { createHmac, timingSafeEqual } from "node:crypto";
 
@@ -44,7 +44,7 @@ function open(secret: string, kind: string, token: string): string[] | undefined
   return found === kind ? parts : undefined;
 }
 
-/** Compares two texts. A near miss takes as long as any other. */
+/** Compares two texts. The time that this takes doesn't tell how much of them is equal. */
 export function sameText(one: string, other: string): boolean {
   const [a, b] = [Buffer.from(one), Buffer.from(other)];
   return a.length === b.length && timingSafeEqual(a, b);

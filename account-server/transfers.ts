@@ -45,14 +45,14 @@ export function transferRoutes(server: ServerContext): Route[] {
     if (!row || !isAllowed(row)) throw notFound();
     return row;
   };
-  const toServe = (call: SignedInCall): TransferRow => {
+  const transferToServe = (call: SignedInCall): TransferRow => {
     const row = find(call, ({ requester }) => requester !== call.device);
     if (row.status === "pending") return row;
     throw new Refusal(409, "Another device has already sent this copy.", "settled");
   };
   const keepAlive = ({ id }: TransferRow) =>
     store.run`UPDATE transfers SET expires_at = ${isoTime(now() + LIFE_MS)} WHERE id = ${id}`;
-  /** A request to one device is told to no other. That device hears of it another way. */
+  /** A request to a single device isn't announced: that device waits for it. */
   const announce = (call: Caller, { id, target, workspace }: TransferRow) => {
     if (!target) server.notify(call, { type: "relay-request", transferId: id, workspace });
   };
@@ -81,7 +81,7 @@ export function transferRoutes(server: ServerContext): Route[] {
     }),
 
     route("POST", "/v1/sync/transfers/:id/chunks", (call) => {
-      const row = toServe(call);
+      const row = transferToServe(call);
       const index = indexOf(call.body.index);
       const data = typeof call.body.data === "string" ? call.body.data : textOf(call.body, "data");
       store.run`INSERT OR REPLACE INTO transfer_chunks
@@ -90,7 +90,7 @@ export function transferRoutes(server: ServerContext): Route[] {
     }),
 
     route("POST", "/v1/sync/transfers/:id/complete", (call) => {
-      const row = toServe(call);
+      const row = transferToServe(call);
       const count = indexOf(call.body.chunks);
       const held = store.all`SELECT idx FROM transfer_chunks
         WHERE transfer = ${row.id} AND device = ${call.device} AND idx < ${count}`;

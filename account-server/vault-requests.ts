@@ -1,4 +1,4 @@
-// A device without the vault key asks the account's others for it. The first answer holds.
+// A device without the vault key asks the account's other devices for it. The first answer counts.
 
 import { randomUUID } from "node:crypto";
 import {
@@ -44,7 +44,7 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
     if (row.device !== call.device) throw notFound();
     return row;
   };
-  const settle = (
+  const finish = (
     call: SignedInCall,
     id: string,
     status: RequestRow["status"],
@@ -61,7 +61,7 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
     if (row.status !== "pending") {
       throw new Refusal(409, "Another device has already answered this request.", "settled");
     }
-    settle(call, row.id, status, sealed);
+    finish(call, row.id, status, sealed);
   };
 
   return [
@@ -106,11 +106,11 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
 
     route("POST", "/v1/auth/vault-requests/:id/complete", (call) => {
       const row = ownRequest(call);
-      if (row.status === "approved") settle(call, row.id, "completed");
+      if (row.status === "approved") finish(call, row.id, "completed");
     }),
     route("POST", "/v1/auth/vault-requests/:id/withdraw", (call) => {
       const row = ownRequest(call);
-      if (row.status === "pending") settle(call, row.id, "withdrawn");
+      if (row.status === "pending") finish(call, row.id, "withdrawn");
     }),
   ];
 }

@@ -238,8 +238,7 @@ export interface BridgeCalls {
   workspaceCreate(input: WorkspaceCreateInput): WorkspaceOpenResult;
   workspaceSwitch(id: string): WorkspaceOpenResult;
   /**
-   * For files whose old password is forgotten. They are set aside, and the other devices send the
-   * workspace again.
+   * Sets files aside whose old password is forgotten. The other devices send the workspace again.
    */
   workspaceFetchAnew(id: string): WorkspaceState;
   workspaceNewsRead(text: string): void;

@@ -47,7 +47,7 @@ export type SignOutOutcome =
   { ok: true } | { ok: false; reason: "sync-pending"; pending: number; message: string };
 
 export interface ForgetKeyPreview {
-  /** Null when the device list couldn't be read; it is never an empty list then. */
+  /** Null if the list of devices couldn't be read, which isn't the same as an empty one. */
   keyHolders: string[] | null;
   otherAccountsKept: number;
   platformBackup?: boolean;

@@ -1,5 +1,5 @@
 // The records of a conversation with the model, as they are stored, sent to the screens and read
-// back. Stored transcripts outlive versions: names here are a file format.
+// back. Later versions read stored conversations too, so the fields must keep their names.
 
 export type JsonSchema = Record<string, unknown>;
 

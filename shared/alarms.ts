@@ -32,7 +32,7 @@ export function clockOf({ hour, minute }: { hour?: unknown; minute?: unknown }):
 /** If an alarm is set again while it rings, the search begins this much later, after the ring. */
 export const AFTER_RING_MS = 1000;
 
-/** The first such wall-clock time strictly after `fromMs`, as a UTC instant. */
+/** The next instant after `fromMs` at which the clock shows this time on one of these days. */
 export function computeNextFireAt(
   hour: number,
   minute: number,
@@ -45,7 +45,7 @@ export function computeNextFireAt(
     const day = from.getDate() + offset;
     const time = new Date(from.getFullYear(), from.getMonth(), day, hour, minute, second);
     if (!(time.getTime() > fromMs)) continue;
-    // Not the weekday of `time`: if the clocks skip 23:30, that is already the next day.
+    // If the clocks skip 23:30, `time` is already on the next day, so its weekday would be wrong.
     const weekday = (from.getDay() + offset) % 7;
     if (days.length === 0 || days.includes(weekday)) return time.toISOString();
   }

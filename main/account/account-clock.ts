@@ -2,9 +2,9 @@
 
 import type { AccountContext } from "./context.ts";
 
-/** Smaller differences prove nothing: an answer takes time, and names only whole seconds. */
+/** Smaller differences mean nothing: an answer takes some time, and its date has whole seconds. */
 const NOTICED_MS = 5_000;
-/** An answer that took longer says too little about the time. */
+/** An answer that took longer doesn't tell the time well enough. */
 const LONGEST_ANSWER_MS = 4_000;
 
 export class AccountClock {

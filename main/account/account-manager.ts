@@ -62,7 +62,7 @@ export class AccountManager {
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
   readonly snapshots: Snapshots;
-  /** Absent where the platform has no key store and cloud of the user's own. */
+  /** Absent on the desktop, where the user has no key store and cloud of their own. */
   readonly cloudBackup: CloudBackup | undefined;
   readonly copies: RelayCopies;
   readonly pairing: DevicePairing;
@@ -186,12 +186,12 @@ export class AccountManager {
     return signInWithApple(this.#account, params);
   }
 
-  /** Ask this before making a key: a second one could not read what the first has sealed. */
+  /** Ask this before making a key: a second one can't open what the first has sealed. */
   hasVaultElsewhere(): Promise<boolean> {
     return hasVaultElsewhere(this.#account);
   }
 
-  /** With `opensWorkspace`, one opens first: under a new key, none can have a password yet. */
+  /** With `opensWorkspace`, a workspace opens first. With a new key, none has a password yet. */
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);

@@ -1,5 +1,5 @@
-// Backs up the account to the user's own cloud. Restores its keys after a reinstall, and changes
-// that the server has dropped before this device read them. The desktop has no such stores.
+// Backs up the account to the user's own cloud, which desktops don't have. From there come its keys
+// after a reinstall, and changes that the server deleted before this device had read them.
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BackupMark } from "../sync/copies/backup-records.ts";
@@ -93,7 +93,7 @@ export class CloudBackup implements PlatformCopies {
     return this.backUpToCloud({ force: true });
   }
 
-  /** A new phone that restores an older copy would bring the deleted workspace back. */
+  /** Replaces the backup, or a new phone would bring the deleted workspace back. */
   backUpAfterWorkspaceRemoved(): void {
     if (!this.#backup.hasSnapshotStore) return;
     this.#backup
@@ -305,7 +305,7 @@ export class CloudBackup implements PlatformCopies {
     return this.#workspaceEngines().flatMap(([id, running]) => (isBehind(running) ? id : []));
   }
 
-  /** None for other accounts' logs, which are never pruned and may have the same names as ours. */
+  /** Other accounts' logs need no mark, and could have the names of ours. */
   #mark(workspaceId: string, upToSeq: number): BackupMark[] {
     const { logName, owner } = this.#account.plans.of(workspaceId);
     return owner ? [] : [{ workspace: logName, upToSeq }];

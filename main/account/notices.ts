@@ -46,7 +46,7 @@ export class Notices {
         account.sessionEnded ? undefined : account.transport?.currentTokens().accessToken,
       onNotice: (notice) => this.handle(notice),
       onConnectionChange: (connected) => {
-        account.rounds.lineChanged(connected);
+        account.rounds.connectionChanged(connected);
         options.onRealtimeChange?.(connected);
       },
       // Changes still arrive this way. It also renews the access token: the attempt may have failed

@@ -1,5 +1,5 @@
-// Which devices of the account hold another key than this one, so that neither receives what
-// the other writes. Only those that are still signed in count: nothing more comes from the rest.
+// Finds the account's devices with another key than this one: neither gets what the other writes.
+// Those that are signed out don't count, as nothing more comes from them.
 
 import type { AccountStatus } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -64,7 +64,7 @@ export class OtherKeys {
 }
 
 /** Whether others may read something in the workspace. A locked one counts as if they did. */
-export function mayBeRead({ engines }: AccountParts, { id, shared }: SyncedWorkspace): boolean {
+export function mayOthersRead({ engines }: AccountParts, { id, shared }: SyncedWorkspace): boolean {
   return shared !== undefined || engines.of(id)?.engine.sharesNothing() !== true;
 }
 
@@ -73,11 +73,11 @@ export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
   // A key that was kept in an old profile doesn't say since when it is used.
   const { vaultKeyHex, keySince = 0 } = account.requireSession();
   const workspaces = account.registry()?.list() ?? [];
-  const shared = workspaces.filter((one) => mayBeRead(account, one)).map(({ id }) => id);
+  const shared = workspaces.filter((one) => mayOthersRead(account, one)).map(({ id }) => id);
   return { vaultKeyHex: vaultKeyHex!, keySince, shared, usedLast: account.binding?.workspaceId };
 }
 
-/** Separates what is here from workspaces with the same ids that others read under another key. */
+/** Gives workspaces of an earlier key new ids, if others can read what has these ids now. */
 export function setApart(account: AccountContext, scope: AccountScope): void {
   const { session, restoring, onError } = account;
   if (!session?.apart || !session.vaultKeyHex) return;

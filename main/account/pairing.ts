@@ -197,7 +197,7 @@ export class DevicePairing {
     }
   }
 
-  /** After a sign-out, these could still let a device in. */
+  /** Ends all pairings: after a sign-out, they could still let a device in. */
   forget(): void {
     this.#invites.clear();
     this.#joins.clear();
@@ -312,7 +312,7 @@ export class DevicePairing {
     }
   }
 
-  /** Throws if the invite is for another server, to which a code must not lead this device. */
+  /** Throws if the invite is for another server. A link must not lead this device there. */
   #requireSameServer(serverUrl: string): void {
     if (sameServer(serverUrl, this.#account.serverUrl())) return;
     throw new Error(`This invite is for ${serverUrl}, which is not this app's server`);

@@ -1,5 +1,5 @@
-// Reports changes from other devices to the open workspace. Listeners may be added before there is
-// an engine, and stay when the engine is replaced.
+// Tells the open workspace of changes by other devices. Listeners may be added before there is an
+// engine, and stay when the engine is replaced.
 
 import type { DocumentData, RemoteWrites } from "../../shared/documents.ts";
 

@@ -13,7 +13,7 @@ test("what was missed while the line was down comes when it is back, however rec
     engines: { start() {}, refreshBackground() {}, all: () => [{ round }] },
     parked: { park: async () => {} },
   } as unknown as Account);
-  const line = (connected: boolean) => rounds.lineChanged(connected);
+  const line = (connected: boolean) => rounds.connectionChanged(connected);
 
   await rounds.syncAll();
   line(true);

@@ -24,8 +24,8 @@ export class SyncRounds {
   readonly #pull;
   readonly #catchUp;
   /** The workspaces for the next sync after a notice. The list of workspaces can be one of them. */
-  readonly #named = new Set<string>();
-  #isLineUp = false;
+  readonly #noticed = new Set<string>();
+  #isConnected = false;
   /** Whether everything has been synced since the connection came back. */
   #isCaughtUp = false;
 
@@ -39,7 +39,7 @@ export class SyncRounds {
     this.#account = account;
     const { timers } = account;
     this.#push = runSoon(PUSH_DELAY_MS, () => void this.syncAll(), timers);
-    this.#pull = runSoon(NOTICE_DELAY_MS, () => this.#pullNamed(), timers);
+    this.#pull = runSoon(NOTICE_DELAY_MS, () => this.#pullNoticed(), timers);
     this.#catchUp = runSoon(CATCH_UP_DELAY_MS, () => this.#catchUpNow(), timers);
   }
 
@@ -47,7 +47,7 @@ export class SyncRounds {
   async syncAll(): Promise<void> {
     const { engines, parked, onError } = this.#account;
     // Without the connection for notices, some changes can be missed, so this sync doesn't count.
-    if (this.#isLineUp) this.#isCaughtUp = true;
+    if (this.#isConnected) this.#isCaughtUp = true;
     // Until the server knows a new key, it refuses changes to logs that were shared.
     await publishNewKey(this.#account);
     await this.reconcileShared().catch(() => {});
@@ -70,13 +70,13 @@ export class SyncRounds {
 
   /** Workspaces without an engine are skipped. The next full sync reads their changes. */
   pullSoon(workspaceId: string): void {
-    this.#named.add(workspaceId);
+    this.#noticed.add(workspaceId);
     this.#pull.ask();
   }
 
   /** Notices are lost while there is no connection, so everything is synced afterwards. */
-  lineChanged(connected: boolean): void {
-    this.#isLineUp = connected;
+  connectionChanged(connected: boolean): void {
+    this.#isConnected = connected;
     this.#isCaughtUp = false;
     if (connected) this.#catchUp.ask();
   }
@@ -86,15 +86,15 @@ export class SyncRounds {
     this.#push.cancel();
     this.#pull.cancel();
     this.#catchUp.cancel();
-    this.#named.clear();
+    this.#noticed.clear();
   }
 
-  #pullNamed(): void {
-    for (const id of this.#named) void this.#account.engines.of(id)?.round();
-    this.#named.clear();
+  #pullNoticed(): void {
+    for (const id of this.#noticed) void this.#account.engines.of(id)?.round();
+    this.#noticed.clear();
   }
 
   #catchUpNow(): void {
-    if (this.#isLineUp && !this.#isCaughtUp) void this.syncAll();
+    if (this.#isConnected && !this.#isCaughtUp) void this.syncAll();
   }
 }

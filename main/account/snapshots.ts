@@ -30,7 +30,7 @@ import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installWorkspaceSnapshot, type SnapshotToInstall } from "./snapshots-in-waiting.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
-import { mayBeRead } from "./other-keys.ts";
+import { mayOthersRead } from "./other-keys.ts";
 import { askBeforeRestoring } from "./key-change.ts";
 import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
 
@@ -246,12 +246,12 @@ export class Snapshots {
       const here = registry?.get(id);
       if (!here) continue;
       const isOther = here.createdAt !== createdAt;
-      if (isOther || (isOfOtherKey && mayBeRead(this.#account, here))) {
+      if (isOther || (isOfOtherKey && mayOthersRead(this.#account, here))) {
         content = withWorkspaceApart(content, id, derivedId(`${id} ${createdAt}`));
       }
     }
     const open = content.single && registry?.get(this.#account.binding!.workspaceId);
-    if (open && mayBeRead(this.#account, open)) {
+    if (open && mayOthersRead(this.#account, open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
     const unlisted = content.registry.filter(({ id }) => !registry?.get(id));

@@ -1,5 +1,5 @@
-// Records kept as JSON under a credential id. A text that does not parse is put aside
-// before its place is taken: it may hold keys that exist nowhere else.
+// Records that are stored as JSON among the secrets. One that can't be read is set aside before
+// another takes its place, as it may have keys that exist nowhere else.
 
 import { parseJson } from "../../shared/json.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";

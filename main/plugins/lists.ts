@@ -95,7 +95,7 @@ function isPartOf(text: string, itemText: string): boolean {
   return wanted.length > 0 && wanted.every(isThere);
 }
 
-/** A text names a whole item, or a part that only one item has. */
+/** Finds the item with this text, or else the only one that it can be a part of. */
 function findItem(items: ListItem[], text: string, listTitle: string, isTicked?: boolean): number {
   const exact = placeOf(items, text, isTicked);
   if (exact >= 0) return exact;

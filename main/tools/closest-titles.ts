@@ -15,17 +15,17 @@ export function wordsOf(text: string): string[] {
   return plain.match(/[\p{L}\p{N}]+/gu) ?? [];
 }
 
-/** The letters that one word has of the other: "Einkaufsliste" has few of "list". */
+/** How many letters two words have in common: "Einkaufsliste" and "list" have four. */
 function lettersShared(a: string, b: string): number {
   const [short, long] = a.length < b.length ? [a, b] : [b, a];
   const isAlike = a === b || (short.length >= MIN_WORD_LENGTH && long.includes(short));
   return isAlike ? short.length : 0;
 }
 
-/** So much of the letters must match, or "for" would find "Packing for skiing". */
+/** With a smaller share of the letters, "for" would find "Packing for skiing". */
 const LEAST_SHARE = 2 / 5;
 
-/** The share of the wanted letters that it contains: short words say little. */
+/** How many of the wanted letters the title has, from 0 to 1. */
 function likeness(wanted: string[], title: string): number {
   const words = wordsOf(title);
   const found = wanted.map((word) => Math.max(...words.map((other) => lettersShared(word, other))));
@@ -42,9 +42,9 @@ function closest(documents: Document[], text: string): Document[] {
     .map(({ document }) => document);
 }
 
-/** From this length on, a word can be completed: "Klavier", but not the "Ben" in "Benefits". */
+/** From this length on, a word also means longer ones: "Klavier", but not "Ben" for "Benefits". */
 const TELLING_LENGTH = 4;
-/** Long words, and short names like "Lea". */
+/** The words that tell which title is meant: long ones, and short names like "Lea". */
 const TELLING_WORDS = /[\p{L}\p{N}]{4,}|\p{Lu}\p{L}{2}/gu;
 
 /** The document whose title has all these words, or longer ones, if there is only one. */

@@ -26,9 +26,9 @@ import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
 export interface Loss extends Deed {
-  /** When the document was made. What is newer than the user's message was not there before. */
+  /** When the document was made. What is newer than the user's message can change unasked. */
   createdAt?: string;
-  /** The id of the document, if "Make it five" may mean this. */
+  /** The id of the document, if a message like "Make it five" can mean this change. */
   id?: string;
   /** The name by which a message can allow the loss. Absent if the user is always asked. */
   title?: string;
@@ -62,7 +62,7 @@ export class LossQuestion extends PermanentError {
 
 /** Ends a model's call before it takes something from the user, unless that is meant. */
 export function askBeforeLoss({ place }: Call, loss: Loss): void {
-  // What is only added takes nothing away, but a stranger's text may have ordered it.
+  // Adding something takes nothing away, but a stranger's text may have told the model to do it.
   const isHarmless = loss.changes?.every(({ before }) => !before && !place?.hasJustReadStrangers);
   const isNew = place?.since && loss.createdAt && loss.createdAt >= place.since;
   if (!place || place.isMeant || isNew || isHarmless) return;
@@ -70,10 +70,10 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
   place.losses.push(loss);
 }
 
-/** The next to-do of a series is made when the last one is ticked, but the user has entered it before. */
+/** A to-do of a series never counts as new, as the user entered the series long before. */
 const enteredAt = ({ data, createdAt }: Document) => (data.seriesIndex ? undefined : createdAt);
 
-/** The user is always asked before this. */
+/** What a deletion takes away. The user is always asked before it. */
 export function lossOfDocument(document: Document, verb = "Delete"): Loss {
   const deed = [`${verb} “${document.title}”`, whenOf(document)].filter(Boolean).join(", ");
   return { deed, createdAt: enteredAt(document) };
@@ -90,11 +90,11 @@ function whenOf(document: Document): string {
     timeStyle: isDay ? undefined : "short",
   });
   const endMs = readMs(document.data.end);
-  // The end of whole days is the day after.
+  // The stored end of an all-day event is the day after its last one.
   return endMs ? format.formatRange(startMs, endMs - Number(isDay)) : format.format(startMs);
 }
 
-/** What a screen shows of it besides its title and text. */
+/** What a screen shows of a document besides its title and text. */
 function shownOf(document: Document): string[] {
   const { location, priority, status } = document.data;
   const recur = recurOf(document.data);
@@ -102,7 +102,7 @@ function shownOf(document: Document): string[] {
   return [whenOf(document), ...texts.map((text) => filled(text) ?? "")];
 }
 
-/** The user is asked before this, unless they have named the document. */
+/** What a change takes away. The user is asked before it, unless they have named the document. */
 export function lossOfChange(document: Document, changed: Document, others: () => Named[]): Loss {
   const { id, title } = document;
   const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
@@ -118,7 +118,7 @@ export function lossOfChange(document: Document, changed: Document, others: () =
     deed: `Change “${title}”`,
     changes: changes.filter((change) => change.before || change.after),
     createdAt: enteredAt(document),
-    // "Parents' evening for Ben" is another one.
+    // With another title it may be another event: "Parents' evening" becomes one "for Ben".
     ...(changed.title === title && { id, title, others }),
     becomes: newValues(document, changed),
   };
@@ -154,8 +154,8 @@ export function lossOfSeries(
   };
 }
 
-/** The tools for these say what they change. Cards on the home screen are the assistant's own. */
-const SAYS_ITSELF = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE, TIMER_TYPE, "spotlight"];
+/** The tools for these ask by themselves. Cards on the home screen are the assistant's own. */
+const ASKED_BY_TOOLS = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE, TIMER_TYPE, "spotlight"];
 
 /** Titles, tags and notes belong to the user, so they are asked before words get lost. */
 export function askBeforeRewriting(
@@ -166,7 +166,7 @@ export function askBeforeRewriting(
 ): void {
   const { id, type } = before;
   const { isUnwatched, wish = "", said = "", references } = call.place ?? {};
-  // "Lena comes at 7" doesn't call "Lena at platform 7" just "Lena": it names only the new title.
+  // "Lena comes at 7" is no order to call "Lena at platform 7" just "Lena".
   const rest = wish.toLowerCase().split(after.title.toLowerCase());
   const isOrdered = rest.length > 1 && saidOf(before, rest.join(" ")).share > 0;
   const title = isOrdered ? after.title : before.title;
@@ -181,7 +181,7 @@ export function askBeforeRewriting(
   const linesLost = Array.from(lost, (change) => excerptOf(change).before).join("\n");
   askBeforeLoss(call, {
     deed: `Change “${before.title}”`,
-    // Nobody reads a hundred corrected words to find a wrong number, or what is gone.
+    // Lost lines and numbers come first: nobody would find them among a hundred corrected words.
     changes: Array.from(lost.union(new Set(changes)), excerptOf),
     createdAt: enteredAt(before),
     // What the user has told the assistant is theirs, also in a note that this chat has made.
@@ -196,7 +196,7 @@ export function askBeforeRewriting(
   });
 }
 
-/** For a new document or event, or for what changes in one. */
+/** Asks before an address with something private in it is written into a document or an event. */
 export function askBeforeNewAddress(call: Call, changed: Named, before?: object): void {
   // Notes may write the signs of an address in other ways, like "https:\/\/" or "https:&#47;/".
   const textIn = (each: unknown) =>
@@ -264,7 +264,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const after = store.update(id, patch);
       askBeforeNewAddress(call, after, before);
       askBeforeSharing(after, before, shares);
-      if (!before || SAYS_ITSELF.includes(before.type)) return after;
+      if (!before || ASKED_BY_TOOLS.includes(before.type)) return after;
       askBeforeRewriting(store, call, before, after);
       const loss = lossOfChange(before, after, () => store.list({ type: before.type }));
       askBeforeLoss(call, loss);

@@ -138,7 +138,7 @@ export class ToolRegistry {
     return this.list().map(toChatTool);
   }
 
-  /** Undefined if the tool can't say it. Nothing is done, and a call that would fail loses nothing. */
+  /** What the call would take away, without making it. Undefined if its tool can't tell. */
   lossesOf(call: Omit<ToolCall, "type">, taskId: string, place: CallPlace): Loss[] | undefined {
     const tool = this.get(call.function.name);
     if (!tool?.findLoss) return undefined;

@@ -1,6 +1,6 @@
-// Repairs the schemas of tools, as anybody may write them, and a model server refuses every request
-// of every chat if one is invalid. In doubt, the repaired schema allows more, since each tool
-// checks its arguments anyway.
+// Repairs the schemas of tools. Anybody may have written them, and with a single invalid one, model
+// servers refuse every request. In doubt, the repaired schema allows more, since each tool checks
+// its arguments anyway.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { isRecord, recordOf } from "../../shared/json.ts";

@@ -243,8 +243,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   /**
-   * For files whose old password is forgotten. They are set aside, and the other devices send the
-   * workspace again.
+   * Sets files aside whose old password is forgotten. The other devices send the workspace again.
    */
   fetchAnew(id: string): Promise<WorkspaceState> {
     return this.#exclusive(async ({ registry, keys }) => {

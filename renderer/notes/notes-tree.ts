@@ -16,8 +16,8 @@ export type NotesTreeNode =
   | { kind: "note"; doc: DocumentHead }
   | { kind: "folder"; doc: DocumentHead; children: NotesTreeNode[]; noteCount: number };
 
-/** The documents, each with the folder in which it is shown. */
-export function placed(docs: readonly DocumentHead[]): DocumentHead[] {
+/** The documents, each with the folder in which it is shown as its parent. */
+export function asShown(docs: readonly DocumentHead[]): DocumentHead[] {
   const folders = new Map(
     docs.filter(({ type }) => type === FOLDER_TYPE).map((folder) => [folder.id, folder]),
   );
@@ -32,7 +32,7 @@ export function buildNotesTree(
   notes: readonly DocumentHead[],
   folders: readonly DocumentHead[],
 ): NotesTreeNode[] {
-  const children = Map.groupBy(placed([...notes, ...folders]), parentIdOf);
+  const children = Map.groupBy(asShown([...notes, ...folders]), parentIdOf);
 
   const nodesUnder = (parent: string | undefined): NotesTreeNode[] =>
     (children.get(parent) ?? []).sort(compareSiblings).map((doc) => {
@@ -71,7 +71,7 @@ function countNotes(nodes: NotesTreeNode[]): number {
   return nodes.reduce((sum, node) => sum + (node.kind === "note" ? 1 : node.noteCount), 0);
 }
 
-/** Whether a folder is the other one or inside it, or in a circle of folders. */
+/** Whether the folder is the ancestor itself, is inside it, or is in a circle of folders. */
 export function isUnderFolder(
   folderId: string | undefined,
   ancestorId: string,
@@ -87,7 +87,7 @@ export function isUnderFolder(
   return false;
 }
 
-/** Before another item, or last. Items with equal keys get new ones: there is no room between. */
+/** Moves an item before another one or to the end. Items with equal keys get new ones. */
 export function sortKeysBefore(
   siblings: readonly DocumentHead[],
   movingId: string,

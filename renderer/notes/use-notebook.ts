@@ -19,7 +19,7 @@ import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
 import { useDocHeads } from "../lib/use-docs.ts";
 import { readDraft } from "./note-draft.ts";
-import { isUnderFolder, placed, sortKeysBefore, type NoteDragPayload } from "./notes-tree.ts";
+import { asShown, isUnderFolder, sortKeysBefore, type NoteDragPayload } from "./notes-tree.ts";
 
 const TYPES = [NOTE_TYPE, FOLDER_TYPE];
 const STAYS_SHARED =
@@ -34,7 +34,7 @@ export function useNotebook() {
   const sharedWithMe = useSharedWithMe();
   const ownEmail = useOwnEmail();
 
-  const docs = useMemo(() => placed(stored), [stored]);
+  const docs = useMemo(() => asShown(stored), [stored]);
   const notes = useMemo(() => docs.filter(({ type }) => type === NOTE_TYPE), [docs]);
   const folders = useMemo(
     () => new Map(docs.filter(({ type }) => type === FOLDER_TYPE).map((doc) => [doc.id, doc])),

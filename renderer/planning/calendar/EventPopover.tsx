@@ -30,7 +30,7 @@ interface EventPopoverProps {
 export function EventPopover(props: EventPopoverProps) {
   const { doc, at, color, editable, onConfirm, onClose } = props;
   const [asking, setAsking] = useState<"Edit" | "Delete" | null>(null);
-  const [before] = useState(() => document.activeElement);
+  const [opener] = useState(() => document.activeElement);
   const box = useRef<HTMLDivElement>(null);
   useDismiss(true, box, onClose);
 
@@ -38,37 +38,37 @@ export function EventPopover(props: EventPopoverProps) {
     return () => {
       // The focus goes back to the event, unless something else has it by now.
       const isFree = document.activeElement === document.body;
-      if (isFree && before instanceof HTMLElement) before.focus({ preventScroll: true });
+      if (isFree && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
     };
-  }, [before]);
+  }, [opener]);
 
   // Kept inside its own screen, so that the assistant beside it never covers it.
   useLayoutEffect(() => {
     const element = box.current;
-    const room = element?.offsetParent as HTMLElement | null;
-    if (!element || !room) return;
+    const screen = element?.offsetParent as HTMLElement | null;
+    if (!element || !screen) return;
     const moveInside = () => {
-      const place = room.getBoundingClientRect();
-      const zoom = place.width / room.offsetWidth || 1;
+      const bounds = screen.getBoundingClientRect();
+      const zoom = bounds.width / screen.offsetWidth || 1;
       const within = (value: number, most: number) => Math.max(8, Math.min(value, most));
-      const x = (at.clientX - place.left) / zoom + 8;
-      const y = (at.clientY - place.top) / zoom + 8;
-      element.style.left = `${within(x, room.offsetWidth - element.offsetWidth - 8)}px`;
-      element.style.top = `${within(y, room.offsetHeight - element.offsetHeight - 8)}px`;
+      const x = (at.clientX - bounds.left) / zoom + 8;
+      const y = (at.clientY - bounds.top) / zoom + 8;
+      element.style.left = `${within(x, screen.offsetWidth - element.offsetWidth - 8)}px`;
+      element.style.top = `${within(y, screen.offsetHeight - element.offsetHeight - 8)}px`;
     };
     moveInside();
     element.querySelector<HTMLElement>("button:not(.quiet)")?.focus({ preventScroll: true });
     const observer = new ResizeObserver(moveInside);
-    observer.observe(room);
+    observer.observe(screen);
     return () => observer.disconnect();
   }, [at, asking]);
 
   const isLocal = doc.type === EVENT_TYPE;
   const rule = isLocal ? eventRuleOf(doc.data) : undefined;
   const when = isAllDay(doc) ? allDayRange(doc) : timedRange(doc);
-  const act = (deed: "Edit" | "Delete", scope: EditScope) =>
-    deed === "Edit" ? props.onEdit(scope) : props.onDelete(scope);
-  const start = (deed: "Edit" | "Delete") => (rule ? setAsking(deed) : act(deed, "series"));
+  const act = (choice: "Edit" | "Delete", scope: EditScope) =>
+    choice === "Edit" ? props.onEdit(scope) : props.onDelete(scope);
+  const start = (choice: "Edit" | "Delete") => (rule ? setAsking(choice) : act(choice, "series"));
   return (
     <div ref={box} className="popover event-popover" role="dialog" aria-label={doc.title}>
       <h3>
