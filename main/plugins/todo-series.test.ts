@@ -4,7 +4,7 @@ import type { Document } from "../../shared/documents.ts";
 import { withoutRecur, type TodoData } from "../../shared/todos.ts";
 import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { planningDeeds } from "../host/backend/planning-deeds.ts";
+import { planningActions } from "../host/backend/planning-actions.ts";
 import { deleteSeries, renewNext, startRecurringTodos } from "./todo-series.ts";
 
 const FIRST: TodoData = {
@@ -292,15 +292,15 @@ test("a to-do that somebody else shares gets into no series by naming it", () =>
   expect(store.get("x:2024-01-15")?.title).toBe("Planted");
 });
 
-type Deeds = ReturnType<typeof planningDeeds>;
-const skip = (deeds: Deeds, id = "s") => deeds.todoDelete(id, "occurrence");
-const tickAndUndo = (deeds: Deeds) => deeds.docsTakeBack(deeds.todoSetDone("s", true));
+type Actions = ReturnType<typeof planningActions>;
+const skip = (actions: Actions, id = "s") => actions.todoDelete(id, "occurrence");
+const tickAndUndo = (actions: Actions) => actions.docsTakeBack(actions.todoSetDone("s", true));
 const NEXT = "s:2099-01-12";
 
 const takenBack: {
   name: string;
-  onA: (deeds: Deeds) => void;
-  onB?: (deeds: Deeds) => void;
+  onA: (actions: Actions) => void;
+  onB?: (actions: Actions) => void;
   open: string[];
 }[] = [
   { name: "a tick undone", onA: tickAndUndo, open: [NEXT] },
@@ -341,10 +341,10 @@ test.each(takenBack)(
         data: { ...FIRST, due: "2099-01-05" },
       });
       await exchange();
-      onA(planningDeeds(a.store, () => {}));
-      const deeds = planningDeeds(b.store, () => {});
-      skip(deeds);
-      onB?.(deeds);
+      onA(planningActions(a.store, () => {}));
+      const actions = planningActions(b.store, () => {});
+      skip(actions);
+      onB?.(actions);
       if (isRestarted) restart(b);
       await exchange();
       for (const { store } of devices) {
@@ -358,26 +358,28 @@ test.each(takenBack)(
 const unrepeat = (store: DocumentStore) =>
   store.update(NEXT, { data: withoutRecur(store.get(NEXT)!.data) });
 
-test.each<{ name: string; after: (store: DocumentStore, deeds: Deeds) => unknown; open: string[] }>(
-  [
-    { name: "deleted", after: (store) => store.delete(NEXT), open: [] },
-    { name: "skipped as the last", after: (_, deeds) => skip(deeds, NEXT), open: [] },
-    { name: "made a plain to-do", after: unrepeat, open: [NEXT] },
-    {
-      name: "made a plain to-do and done",
-      after: (store, deeds) => [unrepeat(store), deeds.todoSetDone(NEXT, true)],
-      open: [],
-    },
-  ],
-)("who hears of a tick weeks later makes no next one that was $name", async ({ after, open }) => {
+test.each<{
+  name: string;
+  after: (store: DocumentStore, actions: Actions) => unknown;
+  open: string[];
+}>([
+  { name: "deleted", after: (store) => store.delete(NEXT), open: [] },
+  { name: "skipped as the last", after: (_, actions) => skip(actions, NEXT), open: [] },
+  { name: "made a plain to-do", after: unrepeat, open: [NEXT] },
+  {
+    name: "made a plain to-do and done",
+    after: (store, actions) => [unrepeat(store), actions.todoSetDone(NEXT, true)],
+    open: [],
+  },
+])("who hears of a tick weeks later makes no next one that was $name", async ({ after, open }) => {
   const { devices, exchange, restart } = syncedPair();
   const [a, b] = devices;
   const data = { ...FIRST, due: "2099-01-05", recur: { ...FIRST.recur, count: 2 } };
   a.store.create({ id: "s", type: "todo", title: "Bins", data });
   await exchange();
-  const deeds = planningDeeds(a.store, () => {});
-  deeds.todoSetDone("s", true);
-  after(a.store, deeds);
+  const actions = planningActions(a.store, () => {});
+  actions.todoSetDone("s", true);
+  after(a.store, actions);
   restart(b, "2099-02-01");
   await exchange();
   for (const { store } of devices) {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { answerDeeds } from "../../tests/stand-ins/host-deeds.ts";
+import { answerActions } from "../../tests/stand-ins/host-actions.ts";
 import { held, mountPage, type Page } from "../../tests/stand-ins/page.tsx";
 import { HomeView } from "./HomeView.tsx";
 
@@ -18,7 +18,7 @@ function home(docs: Document[]): Promise<Page> {
     />
   );
   const bridge = createFakeBridge(docs);
-  answerDeeds(bridge);
+  answerActions(bridge);
   return mountPage(view, bridge);
 }
 const doc = (type: string, id: string, data: DocumentData) =>

@@ -25,8 +25,8 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
   const progress = status === "ringing" ? 1 : passed;
 
   const fail = (failure: unknown) => onError(errorText(failure));
-  const write = (deed: string, change: (now: TimerData) => TimerData) => {
-    changeRing(doc, deed, change).catch(fail);
+  const write = (verb: string, change: (now: TimerData) => TimerData) => {
+    changeRing(doc, verb, change).catch(fail);
   };
   const end = () => void endRing(doc).catch(fail);
 

@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from "vitest";
 import { aDocument, createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { answerDeeds } from "../../tests/stand-ins/host-deeds.ts";
+import { answerActions } from "../../tests/stand-ins/host-actions.ts";
 import { changeData } from "./document-changes.ts";
 
 let bridge: FakeBridge;
 beforeEach(() => {
   const list = aDocument({ type: "list", id: "list", data: { items: ["milk"], color: "red" } });
   bridge = createFakeBridge([list, aDocument({ type: "todo", id: "todo", body: "its text" })]);
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
 });
 

@@ -12,7 +12,7 @@ beforeEach(() => {
   reverted = [];
 });
 
-test("the newest deed goes first, each once, and one that fails can be tried again", async () => {
+test("the newest action goes first, each once, and one that fails can be tried again", async () => {
   done("first");
   done("second", () => Promise.reject(new Error("offline")));
   done("third");
@@ -24,7 +24,7 @@ test("the newest deed goes first, each once, and one that fails can be tried aga
   expect(undoable("list")).toEqual(["of another screen"]);
 });
 
-test("undone before it has landed, a deed is taken back then, and never an older one", async () => {
+test("undone before it has landed, an action is taken back then, and never an older one", async () => {
   const act = action(async (label: string, landed: Promise<unknown>) => {
     await landed;
     done(label);
@@ -54,7 +54,7 @@ test("the message names what was done last, and then what was taken back", async
   expect(undoNews.getSnapshot()).toMatchObject({ text: "Taken back: Created “Blood test”" });
 });
 
-test("where nothing was left to take back, the message says so, and older deeds can follow", async () => {
+test("where nothing was left to take back, the message says so, and older actions can follow", async () => {
   done("older");
   push({ label: "Completed “Milk”", revert: () => Promise.resolve(false) });
   await undo(["todo"]);

@@ -7,10 +7,10 @@ import type { Document, DocumentStep } from "../../shared/documents.ts";
 import { errorText } from "./error-text.ts";
 import { createStore } from "./store.ts";
 
-export type DeedKind = "todo" | "list" | "event" | "ring" | "card" | "chat";
+export type ActionKind = "todo" | "list" | "event" | "ring" | "card" | "chat";
 
-interface Deed {
-  kind: DeedKind;
+interface Action {
+  kind: ActionKind;
   /** Describes the action: "Deleted “Milk”". */
   label: string;
   at: number;
@@ -32,33 +32,33 @@ export interface FormChanges {
   undo: () => unknown;
 }
 
-interface News extends Pick<Deed, "kind"> {
+interface News extends Pick<Action, "kind"> {
   text: string;
   /** The action that the message names, while it can be taken back. */
-  deed?: Deed;
+  action?: Action;
 }
 
 /** Each action stores earlier versions of documents, and a window may stay open for weeks. */
-const MOST_DEEDS = 200;
+const MOST_ACTIONS = 200;
 
 /** All actions that can be taken back, the newest last. */
-const deeds = createStore<readonly Deed[]>([]);
+const actions = createStore<readonly Action[]>([]);
 /** The message that the user sees: the last action, or the last one that was taken back. */
 const news = createStore<News | null>(null);
 export const undoNews: Pick<typeof news, "getSnapshot" | "subscribe"> = news;
 export const hideUndoNews = (): void => news.set(null);
 
-const reverting = new Set<Deed>();
-const underWay = new Map<Promise<unknown>, DeedKind>();
+const reverting = new Set<Action>();
+const underWay = new Map<Promise<unknown>, ActionKind>();
 let last: Promise<unknown> = Promise.resolve();
 
 /** Records the actions for one kind of thing. */
-export function undoFor(kind: DeedKind) {
+export function undoFor(kind: ActionKind) {
   /** Call this when everything that belongs to the action has been saved. */
-  const push = (action: Omit<Deed, "kind" | "at">): void => {
-    const deed = { ...action, kind, at: performance.now() };
-    deeds.set((all) => [...all, deed].slice(-MOST_DEEDS));
-    announce(deed);
+  const push = (done: Omit<Action, "kind" | "at">): void => {
+    const action = { ...done, kind, at: performance.now() };
+    actions.set((all) => [...all, action].slice(-MOST_ACTIONS));
+    announce(action);
   };
   return {
     push,
@@ -80,24 +80,24 @@ export function undoFor(kind: DeedKind) {
 }
 
 /** The descriptions of all actions that can be taken back, the newest last. */
-export function undoable(kind: DeedKind): string[] {
-  return deeds.getSnapshot().flatMap((deed) => (deed.kind === kind ? deed.label : []));
+export function undoable(kind: ActionKind): string[] {
+  return actions.getSnapshot().flatMap((action) => (action.kind === kind ? action.label : []));
 }
 
 export function clearUndo(): void {
-  deeds.set([]);
+  actions.set([]);
   news.set(null);
 }
 
-function announce(deed: Deed): void {
-  news.set({ kind: deed.kind, text: deed.label, ...(deed.revert && { deed }) });
+function announce(action: Action): void {
+  news.set({ kind: action.kind, text: action.label, ...(action.revert && { action }) });
 }
 
 /** Whether the user sees what would be taken back, in the message or on the screen. */
-function isSeen(deed: Deed, shows: Shows): boolean {
-  if (!deed.steps || news.getSnapshot()?.deed === deed) return true;
+function isSeen(action: Action, shows: Shows): boolean {
+  if (!action.steps || news.getSnapshot()?.action === action) return true;
   // Nothing is lost when something deleted comes back.
-  return deed.steps.some(
+  return action.steps.some(
     ({ before, after }) => !after || shows(after) || (before !== undefined && shows(before)),
   );
 }
@@ -106,53 +106,53 @@ function isSeen(deed: Deed, shows: Shows): boolean {
  * Takes back the newest action on these kinds of things. If this fails, it can be tried again. An
  * action that the user can't see is only named at first, and taken back when undo is pressed again.
  */
-export function undo(kinds: readonly DeedKind[], shows: Shows = () => true): Promise<unknown> {
-  const known = deeds.getSnapshot();
-  const newest = (isMeant = (_: Deed) => true) => {
-    const isFree = (deed: Deed) => kinds.includes(deed.kind) && !reverting.has(deed);
-    const deed = deeds.getSnapshot().findLast((one) => isFree(one) && isMeant(one));
-    if (deed) reverting.add(deed);
-    return deed;
+export function undo(kinds: readonly ActionKind[], shows: Shows = () => true): Promise<unknown> {
+  const known = actions.getSnapshot();
+  const newest = (isMeant = (_: Action) => true) => {
+    const isFree = (action: Action) => kinds.includes(action.kind) && !reverting.has(action);
+    const action = actions.getSnapshot().findLast((one) => isFree(one) && isMeant(one));
+    if (action) reverting.add(action);
+    return action;
   };
   const [acting] = [...underWay].findLast(([, kind]) => kinds.includes(kind)) ?? [];
   if (acting) underWay.delete(acting);
-  const deed = acting ? undefined : newest();
-  if (deed && !isSeen(deed, shows)) {
-    reverting.delete(deed);
-    last = last.then(() => announce(deed));
+  const action = acting ? undefined : newest();
+  if (action && !isSeen(action, shows)) {
+    reverting.delete(action);
+    last = last.then(() => announce(action));
     return last;
   }
   last = Promise.allSettled([acting, last]).then(() =>
     // If the unfinished action fails, nothing is taken back, and certainly not an older one.
-    takeBack(acting ? newest((one) => !known.includes(one)) : deed),
+    takeBack(acting ? newest((one) => !known.includes(one)) : action),
   );
   return last;
 }
 
 /** Takes back what was done last, in the form or outside it. */
-export function undoInTurn(kinds: readonly DeedKind[], form: FormChanges, isHeld: boolean): void {
+export function undoInTurn(kinds: readonly ActionKind[], form: FormChanges, isHeld: boolean): void {
   const changedAt = form.changedAt();
   // In a text field, the key only undoes typing, even if none is left.
   const since = changedAt || (isWriting(document.activeElement) ? Infinity : 0);
-  const isLater = (deed: Deed) =>
-    kinds.includes(deed.kind) && !reverting.has(deed) && deed.at > since;
+  const isLater = (action: Action) =>
+    kinds.includes(action.kind) && !reverting.has(action) && action.at > since;
   const isActing = [...underWay.values()].some((kind) => kinds.includes(kind));
-  if (!isActing && !deeds.getSnapshot().some(isLater)) form.undo();
+  if (!isActing && !actions.getSnapshot().some(isLater)) form.undo();
   else if (!isHeld) void undo(kinds);
 }
 
-async function takeBack(deed: Deed | undefined): Promise<void> {
-  if (!deed) return;
-  const { kind, label } = deed;
+async function takeBack(action: Action | undefined): Promise<void> {
+  if (!action) return;
+  const { kind, label } = action;
   try {
-    const isDone = deed.revert !== undefined && (await deed.revert()) !== false;
-    deeds.set((all) => all.filter((one) => one !== deed));
-    const why = deed.revert ? " (changed or deleted since)" : "";
+    const isDone = action.revert !== undefined && (await action.revert()) !== false;
+    actions.set((all) => all.filter((one) => one !== action));
+    const why = action.revert ? " (changed or deleted since)" : "";
     news.set({ kind, text: isDone ? `Taken back: ${label}` : `Not taken back: ${label}${why}` });
   } catch (failure) {
-    news.set({ kind, text: `Not taken back: ${errorText(failure)}`, deed });
+    news.set({ kind, text: `Not taken back: ${errorText(failure)}`, action });
   } finally {
-    reverting.delete(deed);
+    reverting.delete(action);
   }
 }
 

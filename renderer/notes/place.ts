@@ -36,8 +36,8 @@ export function keepInPlace(page: Element, offBy: () => number): () => void {
     observer.disconnect();
     listening.abort();
   };
-  for (const deed of ["wheel", "pointerdown", "keydown"]) {
-    document.addEventListener(deed, stop, { capture: true, signal: listening.signal });
+  for (const type of ["wheel", "pointerdown", "keydown"]) {
+    document.addEventListener(type, stop, { capture: true, signal: listening.signal });
   }
   return stop;
 }

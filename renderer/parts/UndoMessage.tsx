@@ -7,7 +7,7 @@ import {
   undoInTurn,
   undoNews,
   useUndoKey,
-  type DeedKind,
+  type ActionKind,
   type FormChanges,
   type Shows,
 } from "../lib/undo.ts";
@@ -17,7 +17,7 @@ const SHOWN_MS = 8_000;
 
 interface UndoMessageProps {
   /** The kinds of things that the undo key applies to. */
-  of: readonly DeedKind[];
+  of: readonly ActionKind[];
   /** Given if the screen doesn't show all of them. */
   shows?: Shows;
   /** The form that the screen shows at the moment. */
@@ -46,7 +46,7 @@ export function UndoMessage({ of, shows, form }: UndoMessageProps) {
       {news && of.includes(news.kind) && (
         <div>
           <span className="ellipsis">{news.text}</span>
-          {news.deed && (
+          {news.action && (
             <Button
               small
               look="quiet"

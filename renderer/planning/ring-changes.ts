@@ -7,15 +7,15 @@ import { undoFor } from "../lib/undo.ts";
 
 const ringUndo = undoFor("ring");
 
-/** `deed` describes the change, for example "Paused". */
+/** `verb` describes the change, for example "Paused". */
 export const changeRing = ringUndo.action(
   async <Data extends object>(
     { id, title }: Pick<Document, "id" | "title">,
-    deed: string,
+    verb: string,
     change: (data: Data) => Data | undefined,
   ): Promise<void> => {
     const made = await changeData<Data>(id, change);
-    ringUndo.pushSteps(`${deed} “${title}”`, made ? [made.step] : []);
+    ringUndo.pushSteps(`${verb} “${title}”`, made ? [made.step] : []);
   },
 );
 

@@ -1,7 +1,7 @@
 // Two people change the same date of a series while neither knows of the other's change.
 
 import { expect, onTestFinished, test } from "vitest";
-import { planningDeeds } from "../../main/host/backend/planning-deeds.ts";
+import { planningActions } from "../../main/host/backend/planning-actions.ts";
 import { changeOwnEvent, type EventEdit } from "../../main/plugins/events.ts";
 import type { Document } from "../../shared/documents.ts";
 import { eventRuleOf, expandEventRecurrences } from "../../shared/event-rules.ts";
@@ -70,24 +70,24 @@ test.each(["one after the other", "at once"])(
   "changes to one date that both take back, %s, leave it there once",
   async (order) => {
     const { sync, stores } = await aCouple();
-    const deeds = stores.map((store) => planningDeeds(store, () => {}));
+    const actions = stores.map((store) => planningActions(store, () => {}));
     const changes = [{ start: at("16:00"), end: at("17:00") }, { location: "South pool" }];
     const steps = stores.map((store, index) => {
       const before = onThatDay(store)[0]!;
       const after = { ...before, data: { ...before.data, ...changes[index] } };
-      return deeds[index]!.eventChange(before, { before, after }, "occurrence");
+      return actions[index]!.eventChange(before, { before, after }, "occurrence");
     });
     await sync();
     const seen = () =>
       stores.map((store) => onThatDay(store).map(({ data }) => [data.start, data.location]));
     expect(seen()).toEqual(stores.map(() => [[at("16:00"), "South pool"]]));
 
-    deeds[0]!.docsTakeBack(steps[0]!);
+    actions[0]!.docsTakeBack(steps[0]!);
     if (order !== "at once") {
       await sync();
       expect(seen()).toEqual(stores.map(() => [[at("15:00"), "South pool"]]));
     }
-    deeds[1]!.docsTakeBack(steps[1]!);
+    actions[1]!.docsTakeBack(steps[1]!);
     await sync();
     expect(seen()).toEqual(stores.map(() => [[at("15:00"), undefined]]));
   },

@@ -22,7 +22,7 @@ import {
 } from "../../renderer/planning/todos/todo-form.ts";
 import { timeMs, toStoredTime } from "../../shared/time.ts";
 import { aDocument, createFakeBridge } from "../stand-ins/fake-bridge.ts";
-import { answerDeeds } from "../stand-ins/host-deeds.ts";
+import { answerActions } from "../stand-ins/host-actions.ts";
 import { openTools } from "../stand-ins/tools.ts";
 
 const zoneBefore = process.env.TZ;
@@ -252,7 +252,7 @@ const wishes: Wish[] = [
 test.each(wishes)("$wish", async ({ event, byHand, asked }) => {
   const { call, store } = await openTools();
   const bridge = createFakeBridge();
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
 
   const data = event && stored(event);

@@ -42,7 +42,7 @@ import {
 } from "./open-stores.ts";
 import { keepToWorkspace } from "./own-workspace.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
-import { planningDeeds } from "./planning-deeds.ts";
+import { planningActions } from "./planning-actions.ts";
 import { SharingRounds, sharingOf } from "./sharing.ts";
 import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
@@ -261,7 +261,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   return {
     chat,
     documents,
-    planning: planningDeeds(store, docsChanged),
+    planning: planningActions(store, docsChanged),
     grants,
     connections,
     calendar,

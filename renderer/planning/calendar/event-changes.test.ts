@@ -3,7 +3,7 @@ import type { RemoteEventCreate, RemoteEventRef } from "../../../shared/calendar
 import type { Document } from "../../../shared/documents.ts";
 import { expandEventRecurrences } from "../../../shared/event-rules.ts";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
-import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
+import { answerActions } from "../../../tests/stand-ins/host-actions.ts";
 import { undo, undoable } from "../../lib/undo.ts";
 import { deleteEvent, submitEvent } from "./event-changes.ts";
 import { eventFormInit, eventPayload, type EventPayload } from "./event-form.ts";
@@ -89,7 +89,7 @@ test.each([
   { name: "stays once somebody else has written into it", body: "Bring the X-rays" },
 ])("a new event that is taken back $name", async ({ body }) => {
   const bridge = createFakeBridge();
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
   const state = { ...eventFormInit(null, "local", "2026-03-09"), title: "Dentist" };
   const payload = eventPayload(state, "series") as EventPayload;
@@ -104,7 +104,7 @@ test("a form of one date that was open while somebody changed it changes the sam
   const data = { start, end, recur: "weekly", recurZone: "UTC" };
   const series = aDocument({ type: "event", id: "s", title: "Swimming", data });
   const bridge = createFakeBridge([series]);
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
   const row = { ...series, id: "s::occ::0" };
   const save = (changes: object) => {
@@ -142,7 +142,7 @@ test("what others changed while the form was open stays, beside one's own words"
   const theirs = { start: "2026-03-02T15:00:00.000Z", location: "Garden" };
   const now = { ...opened, title: "Coffee", body: "Ann comes later\nRoom 4", data: theirs };
   const bridge = createFakeBridge([now]);
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
   await edit(opened, { title: "Green tea", notes: "Room 4\nBring cake" });
   expect(bridge.docs.get("a")).toMatchObject({
@@ -163,7 +163,7 @@ test("from March on, on Mondays: the lessons before stay, and one undo takes it 
   const single = { start: "2099-04-07T15:00:00.000Z", seriesOf: "piano" };
   const moved = aDocument({ type: "event", id: "piano:12", title: "Concert", data: single });
   const bridge = createFakeBridge([series, moved]);
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
   const days = () =>
     expandEventRecurrences([...bridge.docs.values()], Date.UTC(2099, 0), Date.UTC(2099, 3, 10))

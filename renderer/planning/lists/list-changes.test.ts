@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
-import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
+import { answerActions } from "../../../tests/stand-ins/host-actions.ts";
 import { undo } from "../../lib/undo.ts";
 import { deleteList, newList, renameList, storeNewList } from "./list-changes.ts";
 import type { ListDoc } from "./lists.ts";
@@ -20,7 +20,7 @@ test.each([
 
 test("undoing a new name leaves the one that somebody else has given since", async () => {
   const bridge = createFakeBridge([aDocument({ type: "list", id: "l", title: "Shop" })]);
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
   await renameList(bridge.docs.get("l") as ListDoc, "Market");
   await bridge.api.docsUpdate("l", { title: "Bakery" });
@@ -31,7 +31,7 @@ test("undoing a new name leaves the one that somebody else has given since", asy
 test("a deleted list comes back to the place that it had among the others", async () => {
   const shop = aDocument({ type: "list", id: "l", createdAt: "2024-01-01T08:00:00.000Z" });
   const bridge = createFakeBridge([shop]);
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
   await deleteList(shop);
   expect(bridge.docs.size).toBe(0);

@@ -76,10 +76,10 @@ function atBottom(data: Data, lists: readonly ListDoc[]): DocumentData {
 }
 
 /** Returns the list that was just stored, and lets the user take that back. */
-function undoableList(doc: object, deed: string, title: string): ListDoc {
+function undoableList(doc: object, verb: string, title: string): ListDoc {
   const list = doc as ListDoc;
   listsUndo.push({
-    label: `${deed} ${named(title)}`,
+    label: `${verb} ${named(title)}`,
     async revert() {
       const [now] = await assistant.docsList({ ids: [list.id] });
       const made = new Set(itemsOf(list.data).map(({ text }) => text));

@@ -98,11 +98,11 @@ export function AlarmTimerView() {
   };
   const changeTimer = (
     timer: Timer,
-    deed: string,
+    verb: string,
     change: (data: TimerData) => TimerData | undefined,
-  ) => attempt(() => changeRing<TimerData>(timer, deed, change));
-  const changeAlarm = (alarm: Alarm, deed: string, change: (data: AlarmData) => AlarmData) =>
-    attempt(() => changeRing<AlarmData>(alarm, deed, (data) => change(checkedAlarm(data))));
+  ) => attempt(() => changeRing<TimerData>(timer, verb, change));
+  const changeAlarm = (alarm: Alarm, verb: string, change: (data: AlarmData) => AlarmData) =>
+    attempt(() => changeRing<AlarmData>(alarm, verb, (data) => change(checkedAlarm(data))));
 
   const create = async (type: Mode, title: string, data: TimerData | AlarmData) => {
     const audience = composer.silent ? { ringFor: [] } : {};

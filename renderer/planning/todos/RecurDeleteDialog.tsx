@@ -8,7 +8,7 @@ interface RecurDeleteDialogProps {
   todo: Todo;
   openCount: number;
   onClose: () => void;
-  onDelete: (deed: (todo: Todo) => Promise<void>) => void;
+  onDelete: (remove: (todo: Todo) => Promise<void>) => void;
 }
 
 export function RecurDeleteDialog({ todo, openCount, onClose, onDelete }: RecurDeleteDialogProps) {

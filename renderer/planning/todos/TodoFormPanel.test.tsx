@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
-import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
+import { answerActions } from "../../../tests/stand-ins/host-actions.ts";
 import { mountPage } from "../../../tests/stand-ins/page.tsx";
 import type { Document } from "../../../shared/documents.ts";
 import type { TodoData } from "../../../shared/todos.ts";
@@ -195,7 +195,7 @@ test.each([
     />,
     createFakeBridge(),
   );
-  answerDeeds(bridge);
+  answerActions(bridge);
   await type('[placeholder="e.g. Renew passport"]', "Call");
   await click("Create");
   expect(undoable("todo").at(-1)).toBe("Created “Call”");

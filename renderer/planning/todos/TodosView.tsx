@@ -255,9 +255,9 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
             todo={deleting}
             openCount={open.filter((todo) => seriesIdOf(todo) === seriesIdOf(deleting)).length}
             onClose={() => setDeleting(null)}
-            onDelete={(deed) => {
+            onDelete={(remove) => {
               setDeleting(null);
-              deed(deleting).catch(fail);
+              remove(deleting).catch(fail);
             }}
           />
         )}

@@ -6,7 +6,7 @@ import {
   createFakeBridge,
   type FakeBridge,
 } from "../../../tests/stand-ins/fake-bridge.ts";
-import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
+import { answerActions } from "../../../tests/stand-ins/host-actions.ts";
 import { clearUndo, undo, undoable } from "../../lib/undo.ts";
 import type { Todo } from "./order.ts";
 import { deleteOne, reorderTodo, toggleDone } from "./todo-changes.ts";
@@ -21,7 +21,7 @@ const dataOf = (id: string) => bridge.docs.get(id)?.data;
 beforeEach(() => {
   clearUndo();
   bridge = createFakeBridge(["a", "b", "c"].map((id, order) => todo(id, { order })));
-  answerDeeds(bridge);
+  answerActions(bridge);
   globalThis.assistant = bridge.api;
 });
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { DocumentWriter } from "../../../shared/documents.ts";
-import { stepsOf, takeBack } from "./deeds.ts";
+import { stepsOf, takeBack } from "./document-steps.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 
 function aStore() {
@@ -20,7 +20,7 @@ function aStore() {
   return { store, contents };
 }
 
-const deed = (store: DocumentWriter) => {
+const action = (store: DocumentWriter) => {
   store.update("a", {
     ...{ title: "AA", body: "one two", data: { end: "2" }, tags: ["new"] },
   });
@@ -28,19 +28,19 @@ const deed = (store: DocumentWriter) => {
   store.create({ id: "c", type: "note", title: "C" });
 };
 
-test("a deed is taken back whole, however often it is asked for", () => {
+test("an action is taken back whole, however often it is asked for", () => {
   const { store, contents } = aStore();
   const before = contents();
-  const steps = stepsOf(store, deed);
+  const steps = stepsOf(store, action);
   expect(contents()).not.toEqual(before);
   takeBack(store, steps);
   takeBack(store, steps);
   expect(contents()).toEqual(before);
 });
 
-test("taking a deed back spares what others have done since", () => {
+test("taking an action back spares what others have done since", () => {
   const { store, contents } = aStore();
-  const steps = stepsOf(store, deed);
+  const steps = stepsOf(store, action);
   store.update("a", {
     ...{ title: "Ours", body: "zero one two", tags: ["new", "theirs"] },
     data: { end: "2", place: "Hall" },
@@ -54,7 +54,7 @@ test("taking a deed back spares what others have done since", () => {
   ]);
 });
 
-test("what a deed has made stays if the document it followed from was deleted since", () => {
+test("what an action has made stays if the document it followed from was deleted since", () => {
   const { store, contents } = aStore();
   const steps = stepsOf(store, (writer) => {
     writer.update("a", { data: { status: "done" } });
@@ -90,11 +90,11 @@ test("a date of a series comes back alone, beside those that others have deleted
   expect(store.get("a")?.data.recurSkip).toEqual([1, 5]);
 });
 
-test("a deed that fails has done nothing", () => {
+test("an action that fails has done nothing", () => {
   const { store, contents } = aStore();
   const before = contents();
   const failing = (writer: DocumentWriter) => {
-    deed(writer);
+    action(writer);
     throw new Error("disk full");
   };
   expect(() => stepsOf(store, failing)).toThrow("disk full");

@@ -10,7 +10,7 @@ import type {
 } from "../../../shared/documents.ts";
 import { editedSeriesData, masterEventId, singleEventId } from "../../../shared/event-rules.ts";
 import { isOpen, seriesIdOf } from "../../../shared/todos.ts";
-import { stepsOf, takeBack, withChange, type DeedStore } from "./deeds.ts";
+import { stepsOf, takeBack, withChange, type UndoableStore } from "./document-steps.ts";
 import {
   changeFrom,
   changesFrom,
@@ -26,14 +26,14 @@ import {
   unmake,
 } from "../../plugins/todo-series.ts";
 
-export type PlanningDeeds = Pick<
+export type PlanningActions = Pick<
   BridgeCalls,
   "docsTakeBack" | "todoSetDone" | "todoDelete" | "todoRenewNext" | "eventDelete" | "eventChange"
 >;
 
-export function planningDeeds(store: DeedStore, onChanged: () => void): PlanningDeeds {
-  const done = (...deeds: ((store: DocumentWriter) => unknown)[]): DocumentStep[] => {
-    const steps = store.transaction(() => deeds.flatMap((deed) => stepsOf(store, deed)));
+export function planningActions(store: UndoableStore, onChanged: () => void): PlanningActions {
+  const done = (...actions: ((store: DocumentWriter) => unknown)[]): DocumentStep[] => {
+    const steps = store.transaction(() => actions.flatMap((action) => stepsOf(store, action)));
     if (steps.length) onChanged();
     return steps;
   };

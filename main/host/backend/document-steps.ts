@@ -14,18 +14,18 @@ import { isAudienceKey } from "../../../shared/ring.ts";
 import { toSnapshot } from "../../sync/merging/crdt-shape.ts";
 import { mergeVersions } from "../../sync/merging/merged-versions.ts";
 
-export type DeedStore = DocumentWriter & Pick<SyncableStore, "transaction">;
+export type UndoableStore = DocumentWriter & Pick<SyncableStore, "transaction">;
 
 export function stepsOf(
-  store: DeedStore,
-  deed: (store: DocumentWriter) => unknown,
+  store: UndoableStore,
+  action: (store: DocumentWriter) => unknown,
 ): DocumentStep[] {
   const before = new Map<string, Document | undefined>();
   const note = (id: string) => {
     if (!before.has(id)) before.set(id, store.get(id));
   };
   return store.transaction(() => {
-    deed({
+    action({
       list: (query) => store.list(query),
       get: (id) => store.get(id),
       create(input) {

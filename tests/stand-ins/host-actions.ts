@@ -1,9 +1,9 @@
 // The actions of the screens, done by the host's own code with the documents of a fake bridge.
 
-import { planningDeeds } from "../../main/host/backend/planning-deeds.ts";
+import { planningActions } from "../../main/host/backend/planning-actions.ts";
 import { aDocument, type FakeBridge } from "./fake-bridge.ts";
 
-export function answerDeeds({ docs, answer }: FakeBridge): void {
+export function answerActions({ docs, answer }: FakeBridge): void {
   const put = (doc: ReturnType<typeof aDocument>) => {
     docs.set(doc.id, doc);
     return doc;
@@ -17,5 +17,5 @@ export function answerDeeds({ docs, answer }: FakeBridge): void {
     delete: (id: string) => docs.delete(id),
     transaction: <Result>(work: () => Result) => work(),
   };
-  answer(planningDeeds(store, () => {}));
+  answer(planningActions(store, () => {}));
 }
