@@ -49,9 +49,10 @@ export class ParkedWorkspaces {
           continue;
         }
         store = this.#open(workspaceId, pendingDb());
-        const { logName, owner } = plan;
+        const { logName, owner, shared } = plan;
         store.adoptPartition(partitionStamp(logName, owner));
-        const { stranded } = await parkPartition(transport, store, logName, { owner });
+        const reader = { owner, shared, vaultKey: this.#vaultKey() };
+        const { stranded } = await parkPartition(transport, store, logName, reader);
         if (!stranded) this.stranded.delete(workspaceId);
         else if (!this.stranded.has(workspaceId)) {
           // This is reported only once, because nothing changes until the workspace is opened.

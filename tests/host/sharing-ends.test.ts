@@ -221,6 +221,26 @@ test("who joins again beside the kept copy no longer reads that the sharing ende
   expect(await news()).toEqual([]);
 });
 
+test("a member has a copy of everything, even if they had never opened the workspace", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await ada.laptop.page.sharedWorkspaceShare("default");
+  await ada.laptop.page.docsCreate({ type: "note", title: "Route" });
+  await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
+  const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+  await ben.laptop.page.sharedWorkspaceAccept(invite.id);
+  const { id } = await memberOf(ben.laptop);
+  await ada.laptop.page.syncNow();
+  await ben.laptop.page.syncNow();
+  await ben.laptop.page.sharedWorkspaceLeave(id);
+  await ben.laptop.page.syncNow();
+  await ben.laptop.page.workspaceSwitch(id);
+  await eventually(async () => expect(await ben.laptop.titles()).toEqual(["Route"]));
+  // His next computer gets it from his own log.
+  const desktop = await ben.home.device("desktop");
+  await eventually(() => desktop.page.workspaceSwitch(id));
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Route"]));
+});
+
 test("an owner reads who has gone, until they are invited again", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   await ada.laptop.page.sharedWorkspaceShare("default");

@@ -31,7 +31,7 @@ import { isKnownAsOwn, isReceived, noteMove, PERSONAL, passOn, route } from "./r
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
-import type { ParkedChanges } from "./types.ts";
+import { PARKED_EPOCH, type ParkedChanges } from "./types.ts";
 
 export type EpochKeys = Map<number, Uint8Array>;
 
@@ -380,8 +380,9 @@ export async function absorbParked(
   const { database } = engine;
   const changes = pending.list();
   const cursor = pending.cursor();
-  const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
-  await ingestChanges(engine, changes, keys);
+  const isKeyed = ({ keyEpoch }: RemoteChange) => keyEpoch !== PARKED_EPOCH;
+  const keys = needsKeys ? await epochKeys(engine, changes.filter(isKeyed)) : undefined;
+  await ingestChanges(engine, changes, new Map(keys).set(PARKED_EPOCH, engine.vaultKey));
 
   // If these changes begin after this database's position, moving it would skip what lies between.
   const own = database.getCursor("changeCursor");

@@ -130,6 +130,9 @@ export interface ReadPosition {
   head?: string | undefined;
 }
 
+/** The epoch of a member's change that was stored under the account's own key. Real ones begin at 1. */
+export const PARKED_EPOCH = 0;
+
 /** Changes that were read while the workspace could not be written to. */
 export interface ParkedChanges {
   /** The list has everything between `heldAfter` and `cursor`, except this device's changes. */
@@ -138,6 +141,7 @@ export interface ParkedChanges {
   heldAfter(): number;
   /** Oldest first. */
   list(): RemoteChange[];
+  /** Whether an earlier version has stored some under the members' keys. */
   hasKeyedChanges(): boolean;
   clearUpTo(seq: number): void;
 }

@@ -40,10 +40,10 @@ beforeEach(() => {
 const held = () => store.list().map(({ seq }) => seq);
 
 test("the first reading takes the device's own changes, later ones leave them out", async () => {
-  const log = aLog([aChange(1, { deviceId: "own" }), aChange(2), aChange(3, { keyEpoch: 4 })]);
+  const log = aLog([aChange(1, { deviceId: "own" }), aChange(2), aChange(3)]);
   expect(await parkPartition(log, store, "w")).toEqual({ parked: 3, stranded: false });
   expect(store.list()).toEqual(log.changes);
-  expect([store.ownUntil(), store.hasKeyedChanges(), store.count()]).toEqual([3, true, 3]);
+  expect([store.ownUntil(), store.count()]).toEqual([3, 3]);
 
   log.changes.push(aChange(4), aChange(5, { deviceId: "own" }));
   expect(await parkPartition(log, store, "w")).toEqual({ parked: 1, stranded: false });
@@ -51,10 +51,10 @@ test("the first reading takes the device's own changes, later ones leave them ou
 });
 
 test("once the server was put back from a backup, its log is read anew, and what it lost stays", async () => {
-  const log = aLog([...[1, 2, 3].map((seq) => aChange(seq)), aChange(4, { keyEpoch: 1 })]);
+  const log = aLog([1, 2, 3].map((seq) => aChange(seq)));
   await parkPartition(log, store, "w");
   const other = [5, 6, 7].map((seq) => aChange(seq - 2, { data: new Uint8Array([seq]) }));
-  log.changes.splice(2, 2, ...other);
+  log.changes.splice(2, 1, ...other);
   const listChanges = log.listChanges.bind(log);
   log.listChanges = async (...args) => ({ ...(await listChanges(...args)), isOther: args[0] > 0 });
   await parkPartition(log, store, "w");

@@ -4,12 +4,22 @@
 //
 // They continue an earlier reading. An engine that hasn't read up to their beginning has to read
 // the log itself, or it would miss the records in between.
+//
+// What the members of a shared workspace write is stored under the account's own key. Somebody who
+// is no longer a member keeps a copy, but the server doesn't give them the members' keys any more.
 
+import { decrypt, encrypt } from "../../crypto/envelope.ts";
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { ChangePage, RemoteChange, SyncTransport } from "../client/transport.ts";
+import { epochKeys, type EpochKeys } from "../engine/apply.ts";
 import { isOtherLog } from "../engine/log-reading.ts";
 import type { ParkedMark } from "../engine/marks.ts";
-import type { ParkedChanges, ReadPosition } from "../engine/types.ts";
+import {
+  PARKED_EPOCH,
+  type ParkedChanges,
+  type ReadPosition,
+  type SharedPartition,
+} from "../engine/types.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS pending_changes (
@@ -44,18 +54,16 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   /**
-   * Call this before reading. If the store belongs to another log, everything in it is deleted,
-   * because its positions and records mean nothing here. Returns whether that was so.
+   * Call this before reading. If the store belongs to another log, its positions mean nothing here,
+   * and its records are deleted. Those from somebody else's workspace stay, because it is a private
+   * copy now. Returns whether the store belonged to another log.
    */
   adoptPartition(stamp: string): boolean {
     const [stored] = this.#db.column("SELECT stamp FROM pending_partition");
     if (stored === stamp) return false;
     this.#db.transaction(() => {
-      if (stored !== undefined) {
-        this.#db.exec("DELETE FROM pending_changes");
-        // The edits in the workspace's own database still have to be sent.
-        this.#db.exec("DELETE FROM pending_meta WHERE key <> 'unsent'");
-      }
+      if (stored?.startsWith("|")) this.#db.exec("DELETE FROM pending_changes");
+      if (stored !== undefined) this.beginAnew({ floor: 0 });
       this.#db.run`INSERT OR REPLACE INTO pending_partition VALUES (1, ${stamp})`;
     });
     return stored !== undefined;
@@ -82,12 +90,12 @@ export class PendingChangeStore implements ParkedChanges {
 
   /**
    * The server was restored from a backup, and its records have other numbers. This device may be
-   * the only one that still has the earlier ones, so they stay, numbered below the new log. Those of
-   * a shared workspace don't, as their keys may be gone.
+   * the only one that still has the earlier ones, so they stay, numbered below the new log. Those that
+   * an earlier version has stored under members' keys don't, as these may be gone.
    */
-  beginAnew({ floor }: ChangePage): void {
+  beginAnew({ floor }: Pick<ChangePage, "floor">): void {
     this.#db.transaction(() => {
-      this.#db.exec("DELETE FROM pending_changes WHERE key_epoch IS NOT NULL");
+      this.#db.run`DELETE FROM pending_changes WHERE key_epoch <> ${PARKED_EPOCH}`;
       const [last] = this.#db.column<number>("SELECT max(0, max(seq)) FROM pending_changes");
       this.#db.run`UPDATE pending_changes SET seq = seq - ${last!}`;
       this.#setMeta("ownUntil", null);
@@ -162,8 +170,8 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   hasKeyedChanges(): boolean {
-    const keyed = "SELECT 1 FROM pending_changes WHERE key_epoch IS NOT NULL LIMIT 1";
-    return this.#db.get(keyed) !== undefined;
+    const keyed = this.#db.get`SELECT 1 FROM pending_changes WHERE key_epoch <> ${PARKED_EPOCH}`;
+    return keyed !== undefined;
   }
 
   count(): number {
@@ -191,11 +199,17 @@ export class PendingChangeStore implements ParkedChanges {
   }
 }
 
+interface Reader {
+  owner?: string | undefined;
+  shared?: SharedPartition | undefined;
+  vaultKey?: Uint8Array;
+}
+
 export async function parkPartition(
   transport: Pick<SyncTransport, "listChanges">,
   store: PendingChangeStore,
   logName: string,
-  address: { owner?: string } = {},
+  { owner, shared, vaultKey }: Reader = {},
 ): Promise<{ parked: number; stranded: boolean }> {
   let hasBegunAnew = false;
   for (let parked = 0; ;) {
@@ -205,7 +219,7 @@ export async function parkPartition(
     const ownUntil = cursor === 0 ? null : store.ownUntil();
     const excludeSelf = ownUntil !== null && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, excludeSelf, undefined, logName, {
-      ...address,
+      owner,
       known: store.head(),
     });
     if (isOtherLog(page, cursor) && !hasBegunAnew) {
@@ -222,8 +236,24 @@ export async function parkPartition(
       if (page.latest > cursor) store.stage([], page.latest);
       return { parked, stranded: false };
     }
-    store.stage(page.changes, last.seq);
+    const keys = await epochKeys({ shared }, page.changes);
+    const changes = page.changes.flatMap((change) => asOwn(change, keys, vaultKey));
+    store.stage(changes, last.seq);
     parked += page.changes.length;
     if (last.seq >= page.latest) return { parked, stranded: false };
+  }
+}
+
+/** Puts a member's record under the account's own key. Returns nothing if it can't be decrypted. */
+function asOwn(change: RemoteChange, keys?: EpochKeys, vaultKey?: Uint8Array): RemoteChange[] {
+  if (change.keyEpoch === undefined) return [change];
+  const key = keys?.get(change.keyEpoch);
+  if (!key || !vaultKey) return [];
+  try {
+    const data = encrypt(vaultKey, decrypt(key, change.data));
+    return [{ ...change, data, keyEpoch: PARKED_EPOCH }];
+  } catch {
+    // A member has written nonsense, which an open workspace skips as well.
+    return [];
   }
 }
