@@ -64,7 +64,7 @@ export interface AccountServer {
 }
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
-const SWEEP_MS = 60 * MINUTE_MS;
+const CLEAN_UP_MS = 60 * MINUTE_MS;
 const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i;
 
 export async function startAccountServer(options: AccountServerOptions): Promise<AccountServer> {
@@ -186,7 +186,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     hub.accept(request, socket, head, (token) => commit(() => callerWith(token)));
   });
 
-  const sweeps = setInterval(() => {
+  const cleaning = setInterval(() => {
     commit(() => {
       eraseDueAccounts(context);
       dropSilentDevices(context);
@@ -194,7 +194,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       dropOldRequests(context);
       dropOldTransfers(context);
     });
-  }, SWEEP_MS);
+  }, CLEAN_UP_MS);
 
   await new Promise<void>((resolve, reject) => {
     http.once("error", reject).listen(port, "127.0.0.1", resolve);
@@ -205,7 +205,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     pruneLog: (owner, workspace, upToSeq) =>
       commit(() => pruneLog(context, owner, workspace, upToSeq)),
     async close() {
-      clearInterval(sweeps);
+      clearInterval(cleaning);
       hub.close();
       const closed = new Promise((resolve) => http.close(resolve));
       http.closeAllConnections();

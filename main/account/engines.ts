@@ -55,7 +55,7 @@ export class PartitionEngines {
   readonly #background = new Map<string, BackgroundEngine>();
   #open: WorkspaceEngine | undefined;
   /** Also set while the open workspace waits to be let in, and has no engine. */
-  #openShape: string | undefined;
+  #openFingerprint: string | undefined;
   #openFailure: string | undefined;
   #registry: RunningEngine | undefined;
   #isRefreshDue = false;
@@ -113,7 +113,7 @@ export class PartitionEngines {
   refresh(): void {
     if (!this.#canRun()) return;
     const { binding, plans } = this.#account;
-    if (binding && this.#openShape !== plans.of(binding.workspaceId).shape) {
+    if (binding && this.#openFingerprint !== plans.of(binding.workspaceId).fingerprint) {
       this.closeOpen();
       this.#openWorkspace(binding);
       this.#account.changed();
@@ -132,7 +132,7 @@ export class PartitionEngines {
       const plan = plans.of(workspaceId);
       if (plan.isWaiting) continue;
       kept.add(workspaceId);
-      if (this.#background.get(workspaceId)?.plan.shape === plan.shape) continue;
+      if (this.#background.get(workspaceId)?.plan.fingerprint === plan.fingerprint) continue;
       this.closeBackground(workspaceId);
       try {
         this.#startBackground(partition, plan);
@@ -148,7 +148,7 @@ export class PartitionEngines {
     remoteWrites.follow(undefined);
     if (this.#open && binding) this.#close(binding.workspaceId, this.#open);
     this.#open = undefined;
-    this.#openShape = undefined;
+    this.#openFingerprint = undefined;
     this.#openFailure = undefined;
   }
 
@@ -180,7 +180,7 @@ export class PartitionEngines {
     const { plans, parked, remoteWrites, onError } = this.#account;
     const { workspaceId, store, pendingDb } = binding;
     const plan = plans.of(workspaceId);
-    this.#openShape = plan.shape;
+    this.#openFingerprint = plan.fingerprint;
     if (plan.isWaiting) return;
     try {
       const engine = withoutDamage(binding, (db) => this.#build(plan, db, store, ""));
@@ -255,7 +255,7 @@ export class PartitionEngines {
     store: SyncedStore,
     errorPrefix: string,
   ): RunningEngine {
-    const { workspaceId, logName, owner, shared, shape } = plan;
+    const { workspaceId, logName, owner, shared, fingerprint } = plan;
     const { timerRelay, options } = this.#account;
     return this.#run(
       {
@@ -279,7 +279,7 @@ export class PartitionEngines {
       },
       errorPrefix,
       (engine) => {
-        if (shape.startsWith("private")) this.#forgetCalendars(engine, store, errorPrefix);
+        if (fingerprint.startsWith("private")) this.#forgetCalendars(engine, store, errorPrefix);
       },
     );
   }

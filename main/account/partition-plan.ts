@@ -32,7 +32,7 @@ export interface PartitionPlan {
   /** The user has joined, but the owner's device hasn't let them in yet. Nothing syncs. */
   isWaiting: boolean;
   /** Identifies the log and the role. If it changes, the engine has to be replaced. */
-  shape: string;
+  fingerprint: string;
 }
 
 export class PartitionPlans {
@@ -54,25 +54,25 @@ export class PartitionPlans {
     if (isUnderOtherKey || !sharing || sharing.role === "owner") {
       const isLogShared = hasSharedLog(entry);
       const logName = isUnderOtherKey && isLogShared ? nextLogOf(entry, "private") : logOf(entry);
-      const plan = { workspaceId, logName, isWaiting: false, shape: `private|${logName}` };
+      const plan = { workspaceId, logName, isWaiting: false, fingerprint: `private|${logName}` };
       if (isUnderOtherKey || !isLogShared || !accountId || !vaultKeyHex) return plan;
       // Somebody else could have made the keys of an earlier version, so nothing is sent under them.
       const isOver = sharing?.status !== "active" || logName === workspaceId;
       const keyring = this.#keyringFor(accountId, logName, workspaceId, isOver);
-      const shape = `owner|${logName}|${isOver}`;
-      return { ...plan, shared: { keyring, leastEpoch, isOver }, shape };
+      const fingerprint = `owner|${logName}|${isOver}`;
+      return { ...plan, shared: { keyring, leastEpoch, isOver }, fingerprint };
     }
     const { owner, workspace: logName, status } = sharing;
     const plan = { workspaceId, logName, owner };
     if (status === "pending") {
-      return { ...plan, isWaiting: true, shape: `pending|${owner}|${logName}` };
+      return { ...plan, isWaiting: true, fingerprint: `pending|${owner}|${logName}` };
     }
     const keyring = this.#keyringFor(owner, logName, workspaceId, false);
     return {
       ...plan,
       shared: { owner, keyring, leastEpoch },
       isWaiting: false,
-      shape: `member|${owner}|${logName}`,
+      fingerprint: `member|${owner}|${logName}`,
     };
   }
 

@@ -78,12 +78,12 @@ export function authorizeViaLoopback<Result>(
   running?.cancel();
 
   const { promise: outcome, resolve, reject } = Promise.withResolvers<Result>();
-  const end = (settle: () => void) => {
+  const end = (finish: () => void) => {
     if (running !== consent) return;
     clearTimeout(timer);
     listening.then((listener) => listener.close()).catch(() => {});
     setRunning(undefined);
-    settle();
+    finish();
   };
   const fail = (error: unknown) => end(() => reject(error));
   const timer = setTimeout(() => fail(new Error(CONSENT_EXPIRED)), timeoutMs).unref();

@@ -1,5 +1,5 @@
-// Carries a key to one recipient, known by an X25519 public key. The label enters the
-// key derivation: a box made for one purpose opens for no other.
+// Seals a key for the owner of an X25519 public key. A box only opens with the label for which it was
+// made, so it can't be used for another purpose.
 //   sealed box  1, ephemeral public key (32), IV (12), ciphertext, tag (16)
 
 import { diffieHellman, randomBytes } from "node:crypto";

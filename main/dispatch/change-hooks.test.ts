@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
 import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import type { ChangeHookParams } from "../documents/hook-calls.ts";
-import { noteDeedOfHook, startChangeHookDispatcher, type ChangeHook } from "./change-hooks.ts";
+import { noteHookAction, startChangeHookDispatcher, type ChangeHook } from "./change-hooks.ts";
 
 const settle = () => new Promise((resolve) => setImmediate(resolve));
 
@@ -61,7 +61,7 @@ test("what was changed just before the end is still told", async () => {
 
 test.each([
   ["written", (store: DocumentStore) => void store.create({ type: "note", title: "By a hook" })],
-  ["acted elsewhere", noteDeedOfHook],
+  ["acted elsewhere", noteHookAction],
 ])("a kill loses no call, and a hook that has %s does not begin again", async (_, act) => {
   const folder = mkdtempSync(join(tmpdir(), "hooks-"));
   const begun: string[] = [];

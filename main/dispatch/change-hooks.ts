@@ -28,7 +28,7 @@ export interface ChangeHookDeps {
 const insideHook = new AsyncLocalStorage<() => void>();
 
 /** To be called before an action outside: a hook that is cut off must not repeat it. */
-export function noteDeedOfHook(): void {
+export function noteHookAction(): void {
   insideHook.getStore()?.();
 }
 
@@ -61,7 +61,7 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<v
 
   // Goes on while the application ends: an answer of the assistant may still write.
   store.beforeCommit(({ id, kind, origin }) => {
-    if (insideHook.getStore()) return noteDeedOfHook();
+    if (insideHook.getStore()) return noteHookAction();
     // Only the device that made the change runs the hook, or all would do the same work.
     if (origin === "sync") return;
     const doc = store.get(id);

@@ -54,7 +54,7 @@ export function skipOccurrence(store: DocumentWriter, rowId: string): void {
 export function partOccurrence(store: DocumentWriter, occurrence: Document): Document {
   skipOccurrence(store, occurrence.id);
   const id = singleEventId(occurrence);
-  // Nothing new: it was in the calendar as one of the series.
+  // This is no new event: the user has had it in the calendar since the series was made.
   const { type, title, body, tags, space, createdAt } = occurrence;
   const data = withEventRule(occurrence.data, undefined);
   const fields = {

@@ -97,7 +97,7 @@ export class ScriptRunner {
     // A script may read a note with a tool and write it through the store.
     const result = await (store?.holdingReads?.(run.id, run.readings, start) ?? start());
     onAudit?.(name, audit.entries);
-    return { result: withDeeds(result, audit.entries, run), audit: audit.entries };
+    return { result: withActions(result, audit.entries, run), audit: audit.entries };
   }
 
   /** Calls come from another thread, so the context of whoever started the script is restored. */
@@ -128,19 +128,19 @@ export class ScriptRunner {
   }
 }
 
-const DEEDS_TOLD = 10;
+const ACTIONS_TOLD = 10;
 const ONLY_READS = /^(GET|HEAD) /i;
 
 /** Adds to a failure what the script had already done, so that nobody does it twice. */
-function withDeeds(
+function withActions(
   result: SandboxResult,
   entries: readonly AuditEntry[],
   { underWay }: Run,
 ): SandboxResult {
   if (result.ok) return result;
-  const deeds = entries.flatMap((entry) => deedOf(entry) ?? []);
-  const told = deeds.slice(0, DEEDS_TOLD).join(", ");
-  const more = deeds.length > DEEDS_TOLD ? `, and ${deeds.length - DEEDS_TOLD} more` : "";
+  const actions = entries.flatMap((entry) => actionIn(entry) ?? []);
+  const told = actions.slice(0, ACTIONS_TOLD).join(", ");
+  const more = actions.length > ACTIONS_TOLD ? `, and ${actions.length - ACTIONS_TOLD} more` : "";
   const open = [...new Set(underWay)].join(", ");
   const { error } = result;
   const parts = [
@@ -151,7 +151,7 @@ function withDeeds(
   return { ...result, error: { ...error, message: parts.filter(Boolean).join(" — ") } };
 }
 
-function deedOf({ kind, name, detail = "", ok }: AuditEntry): string | undefined {
+function actionIn({ kind, name, detail = "", ok }: AuditEntry): string | undefined {
   if (!ok) return undefined;
   if (kind === "tool") return name;
   if (kind === "store" && /^(create|update|delete)$/.test(name)) return `${name} ${detail}`;

@@ -99,7 +99,7 @@ describe("a source that lists its documents", () => {
     await service.addDatasource(documentStoreDatasource(store), { background: true });
     await new Promise((resolve) => setImmediate(resolve));
     service.close();
-    await service.swept();
+    await service.whenIndexed();
     expect(console.error).not.toHaveBeenCalled();
   });
 

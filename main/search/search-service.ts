@@ -34,7 +34,7 @@ export const PAGE_EXCERPT_CHARS = 600;
 // How long indexing may go on before other work gets a turn.
 const SLICE_MS = 10;
 // A search waits this long for an index that is being built, and answers with what is there.
-const SWEEP_PATIENCE_MS = 3_000;
+const INDEX_PATIENCE_MS = 3_000;
 
 export interface SearchServiceOptions extends Omit<ChunkIndexOptions, "path"> {
   /** A damaged file is replaced by a new one. */
@@ -64,11 +64,11 @@ export class SearchService {
   readonly #searchedLive = new Map<string, number>();
   readonly #ingestion = new SerialQueue();
   /** First readings of sources that were added with `background`. */
-  readonly #sweeps = new SerialQueue();
+  readonly #firstReadings = new SerialQueue();
   /** Changes to index, by source and document. Several edits need only one reading. */
   readonly #waitingChanges = new Map<string, SourceChange>();
   /** Documents that were read but not written to the index yet, by source and document. */
-  readonly #swept = new Map<string, { source: Datasource; write: IndexWrite }>();
+  readonly #prepared = new Map<string, { source: Datasource; write: IndexWrite }>();
   #index: ChunkIndex;
   /** The model is tried every few seconds, so each problem is logged once until it works again. */
   readonly #toldOfModel = new Set<string>();
@@ -107,7 +107,7 @@ export class SearchService {
     if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
     if (!options.background) return this.resync(id);
     // Changes have their own queue, so a new note can be found before the first reading has ended.
-    this.#sweeps
+    this.#firstReadings
       .run(async () => {
         await nextTurn();
         await this.resync(id);
@@ -138,7 +138,7 @@ export class SearchService {
     }
 
     // What was read is written before anything else can run, so it can't have changed since.
-    const pause = pauses(() => this.#writeSwept());
+    const pause = pauses(() => this.#writePrepared());
     const listed = new Map<string, string | undefined>();
     if (source.listVersions) {
       for (const page of source.listVersions()) {
@@ -172,22 +172,22 @@ export class SearchService {
       });
       const key = keyOf(id, docId);
       // A document that has changed is waiting to be read again.
-      if (write && !this.#waitingChanges.has(key)) this.#swept.set(key, { source, write });
+      if (write && !this.#waitingChanges.has(key)) this.#prepared.set(key, { source, write });
       await pause();
       if (!this.#follows(source)) return;
     }
-    this.#writeSwept();
+    this.#writePrepared();
   }
 
-  #writeSwept(): void {
-    const writes = [...this.#swept.values()].filter(({ source }) => this.#follows(source));
-    this.#swept.clear();
+  #writePrepared(): void {
+    const writes = [...this.#prepared.values()].filter(({ source }) => this.#follows(source));
+    this.#prepared.clear();
     if (writes.length === 0) return;
     this.#onIndex((index) => index.transaction(() => writes.forEach(({ write }) => write(index))));
   }
 
-  async swept(): Promise<void> {
-    await this.#sweeps.idle();
+  async whenIndexed(): Promise<void> {
+    await this.#firstReadings.idle();
   }
 
   async flush(): Promise<void> {
@@ -217,7 +217,7 @@ export class SearchService {
   async search(request: SearchRequest): Promise<SearchHit[]> {
     const { query, limit = DEFAULT_LIMIT, strategy = "hybrid" } = request;
     const filter = this.#filterOf(request);
-    if (this.#sweeps.busy) await settledWithin(this.swept(), SWEEP_PATIENCE_MS);
+    if (this.#firstReadings.busy) await settledWithin(this.whenIndexed(), INDEX_PATIENCE_MS);
     this.#onIndex((index) => index.purgeExpired());
 
     // The web comes first, so that the fetched pages are also searched by words.
@@ -295,7 +295,7 @@ export class SearchService {
   #queueChange(sourceId: string, change: SourceChange): void {
     const key = keyOf(sourceId, change.docId);
     // What was read before is out of date.
-    this.#swept.delete(key);
+    this.#prepared.delete(key);
     const isWaiting = this.#waitingChanges.has(key);
     this.#waitingChanges.set(key, change);
     if (isWaiting) return;

@@ -102,7 +102,7 @@ export const docRefProps = {
 
 export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";
 
-/** One that is over may have the same title as a new one, so those that are current come first. */
+/** A past document may have the same title as a coming one, so current documents come first. */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
   type: string | readonly string[],

@@ -3,7 +3,7 @@ import type { SpotlightData } from "../../shared/spotlight.ts";
 import { excerpt } from "../../shared/text.ts";
 import { remainingMs, type TimerData } from "../../shared/timers.ts";
 
-/** One that is ringing, otherwise the running one that ends first, otherwise a paused one. */
+/** The timer that is ringing, or else the running one that ends first, or else a paused one. */
 export function timerToShow(
   timers: readonly Document<TimerData>[],
   nowMs: number,

@@ -81,11 +81,11 @@ export function inTurn<Result>(id: string, work: () => Promise<Result>): Promise
   const earlier = underWay.get(id);
   // When the window is closing, only requests that are sent immediately get through.
   const result = earlier || !isLeaving() ? Promise.resolve(earlier).then(work) : work();
-  const settled = result
+  const ended = result
     .catch(() => {})
     .then(() => {
-      if (underWay.get(id) === settled) underWay.delete(id);
+      if (underWay.get(id) === ended) underWay.delete(id);
     });
-  underWay.set(id, settled);
+  underWay.set(id, ended);
   return result;
 }

@@ -52,13 +52,13 @@ export function useFlip<Container extends HTMLElement = HTMLDivElement>(
     for (const row of moved) {
       row.style.transition = SLIDE;
       row.style.transform = "";
-      const settle = (event: Event) => {
+      const end = (event: Event) => {
         // Transitions of elements inside the row also cause this event.
         if (event.target !== row) return;
-        row.removeEventListener("transitionend", settle);
+        row.removeEventListener("transitionend", end);
         row.style.transition = "";
       };
-      row.addEventListener("transitionend", settle);
+      row.addEventListener("transitionend", end);
     }
   }, [token, skipId]);
 

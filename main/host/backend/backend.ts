@@ -95,7 +95,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
 
   const registry = new ToolRegistry();
   const events: EventHub = new EventHub({
-    beforeDocsChanged: () => extensions.sweep(),
+    beforeDocsChanged: () => extensions.updateIfOutdated(),
     readCalendars: () => calendar.refresher.refresh(),
   });
   const docsChanged = () => events.emit({ type: "docs-changed" });

@@ -4,7 +4,7 @@
 import { join } from "node:path";
 import type { AskUser, CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
 import { type HostedUiView, SCREEN_IDS } from "../../../shared/ui-views.ts";
-import { noteDeedOfHook } from "../../dispatch/change-hooks.ts";
+import { noteHookAction } from "../../dispatch/change-hooks.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import { singleFlight } from "../../lib/async.ts";
 import { errorText, PermanentError } from "../../lib/errors.ts";
@@ -68,7 +68,7 @@ function whyNot(toolName: string): string {
 }
 
 const fetchOnce: SandboxFetch = (request) => {
-  if (request.method !== "GET") noteDeedOfHook();
+  if (request.method !== "GET") noteHookAction();
   return nodeFetch(request);
 };
 
@@ -114,7 +114,7 @@ export class Extensions {
         });
       });
     }
-    this.sweep();
+    this.updateIfOutdated();
   });
 
   constructor(options: ExtensionsOptions) {
@@ -141,7 +141,7 @@ export class Extensions {
           const call = { id, function: { name, arguments: JSON.stringify(input ?? {}) } };
           registry.lossesOf(call, id, place)?.forEach((loss) => askBeforeLoss({ place }, loss));
         }
-        if (tool.runsOnce) noteDeedOfHook();
+        if (tool.runsOnce) noteHookAction();
         // Each run is a task of its own, and doesn't know what an earlier one has read.
         return tool.execute(input, { taskId: id, callId: `script-${name}` });
       },
@@ -199,10 +199,10 @@ export class Extensions {
     ];
     this.#unsubscribe = () => stops.forEach((stop) => stop());
     this.#outdate();
-    this.sweep();
+    this.updateIfOutdated();
   }
 
-  sweep(): void {
+  updateIfOutdated(): void {
     if (!this.#isOutdated || this.#closed) return;
     this.#isOutdated = false;
     const { documents } = this.#options;

@@ -81,7 +81,7 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
 
   search.startEmbedLoop();
   // A failure is tried again. Until then, the search uses only words.
-  void search.swept().then(() => search.pumpEmbeddings().catch(() => {}));
+  void search.whenIndexed().then(() => search.pumpEmbeddings().catch(() => {}));
 }
 
 /** The provider is looked up for each search, so a changed setting counts at once. */

@@ -1,5 +1,5 @@
-// Whole copies of synced data as bytes: backup files, and what one device sends another.
-// Everything that can be wrong with a copy is said before any database is touched.
+// Whole copies of synced data as bytes: backup files, and what one device sends another. A copy is
+// checked here, before any database is changed. There are three forms:
 //   vault       "ASNAP", 1, envelope under the vault key
 //   passphrase  "ASNAP", 2, salt (16), log2 N, r, p, envelope under the derived key
 //   plaintext   JSON

@@ -1,13 +1,12 @@
-// A document as a CRDT document, which is what devices exchange. Phones read and write the
-// same bytes, so the layout and the way an edit is expressed bind every writer:
-//   title, body              text, edited in place by one splice a capture, or one on each side
-//                            of a picture that stays
-//   data                     one key at a time, a value replaced whole, but a list of
-//                            records item by item, and the text of an item in place
-//   tags                     one list, refilled when it differs
-//   space, type, updatedAt   replaced
-//   createdAt                written once
-//   deleted                  the tombstone; all else stays
+// A document as a CRDT document, which is what devices exchange. Phones read and write the same
+// bytes, so every program has to use these fields and change them in the same way:
+//   title, body              Texts. An edit replaces the part that differs, but no picture that stays.
+//   data                     An edit replaces the fields that differ. In a list of records it
+//                            changes single items, and their texts like those above.
+//   tags                     A list. If it differs, all of it is replaced.
+//   space, type, updatedAt   Replaced if they differ.
+//   createdAt                Written once.
+//   deleted                  Marks a deleted document. All other fields stay.
 
 import * as Automerge from "@automerge/automerge";
 import type { DocumentData } from "../../../shared/documents.ts";

@@ -28,7 +28,7 @@ export function VaultKeyRequests() {
 
   const [answered, setAnswered] = useState<readonly string[]>([]);
   /** The message for each request that another device has already answered. */
-  const [settled, setSettled] = useState<Readonly<Record<string, string>>>({});
+  const [outcomes, setOutcomes] = useState<Readonly<Record<string, string>>>({});
   /** The request being answered. It may leave the list before the result is known. */
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
@@ -50,12 +50,12 @@ export function VaultKeyRequests() {
     void run(async () => {
       const outcome = await send(id);
       if (outcome.ok) forget(id);
-      else setSettled((known) => ({ ...known, [id]: outcome.message }));
+      else setOutcomes((known) => ({ ...known, [id]: outcome.message }));
     });
   };
   return shown.map((request) => {
     const { id, deviceName } = request;
-    const outcome = settled[id];
+    const outcome = outcomes[id];
     const isBlocked = busy || outcome !== undefined;
     return (
       <AccountBar

@@ -21,7 +21,7 @@ interface VaultScreenProps {
 /** The screen of a computer that is signed in but doesn't have the account's key yet. */
 export function VaultScreen({ gate }: VaultScreenProps) {
   const { status, probe, busy, failure } = useStore(gate);
-  const findKey = () => void gate.settle();
+  const findKey = () => void gate.findKey();
   const signOut = () => void gate.signOut();
 
   if (probe.state === "probing" || probe.state === "empty") {

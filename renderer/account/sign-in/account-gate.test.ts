@@ -86,7 +86,7 @@ test("no answer is never read as a no: nothing is made until one comes", async (
   );
   expect(made("accountSetupVault")).toEqual([]);
   ask.mockImplementation(() => false);
-  await gate.settle();
+  await gate.findKey();
   await reaches("done");
 });
 

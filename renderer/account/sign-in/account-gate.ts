@@ -68,7 +68,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
   });
   const set = (part: Partial<GateState>) => store.set((state) => ({ ...state, ...part }));
   const reads = latestOnly();
-  const settles = latestOnly();
+  const searches = latestOnly();
   const asks = latestOnly();
   /** The device id of the present sign-in while it has no key. It is a new one for each sign-in. */
   let keyless: string | null = null;
@@ -86,11 +86,11 @@ export function createAccountGate(known: AccountStatus | null = null) {
     const before = keyless;
     keyless = status?.signedIn && !status.vaultReady ? status.deviceId : null;
     if (keyless === before) return;
-    settles.drop();
+    searches.drop();
     asks.drop();
     set({ probe: { state: "probing" }, ask: { state: "idle" } });
     // Not awaited: it may wait for another device, and the buttons would stay disabled.
-    if (keyless) void settle();
+    if (keyless) void findKey();
   }
 
   /** Signed in, the user no longer wants to be added. After a sign-out, the old link is dropped. */
@@ -119,8 +119,8 @@ export function createAccountGate(known: AccountStatus | null = null) {
   }
 
   /** Finds out where the key is, and then adopts it, creates it or asks another device for it. */
-  async function settle(): Promise<void> {
-    const isLatest = settles.begin();
+  async function findKey(): Promise<void> {
+    const isLatest = searches.begin();
     set({ probe: { state: "probing" }, failure: null });
     const isAdopted = await assistant.accountAdoptKeptKey().catch(() => false);
     if (!isLatest()) return;
@@ -186,11 +186,11 @@ export function createAccountGate(known: AccountStatus | null = null) {
       );
       return () => {
         unsubscribe();
-        for (const work of [reads, settles, asks]) work.drop();
+        for (const work of [reads, searches, asks]) work.drop();
         keyless = null;
       };
     },
-    settle,
+    findKey,
     askForKey,
     signIn: () =>
       act(async () => {

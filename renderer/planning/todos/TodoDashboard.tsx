@@ -139,7 +139,7 @@ function Bars({ rows }: { rows: readonly { label: string; count: number; color: 
   );
 }
 
-/** Done by the end of the due day counts as on time, and so does a day after a due time. */
+/** A to-do is on time until its due day ends or, with a due time, for one more day. */
 function onTimeRate(done: readonly Todo[]): string {
   const nowMs = Date.now();
   const judged = done.flatMap((todo) => {

@@ -3,7 +3,7 @@
 
 import { useEffect, useRef, useState, type DragEvent } from "react";
 
-const SETTLE_MS = 800;
+const AFTER_DROP_MS = 800;
 
 interface Drag<Layout> {
   layout: Layout;
@@ -22,21 +22,21 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
   const [drag, setDrag] = useState<Drag<Layout> | null>(null);
   const layout = drag?.layout ?? base;
   const writing = useRef<Promise<unknown>>(Promise.resolve());
-  const settling = drag !== null && drag.id === null;
-  if (settling && keyOf(drag.layout) === keyOf(base)) setDrag(null);
+  const isDropped = drag !== null && drag.id === null;
+  if (isDropped && keyOf(drag.layout) === keyOf(base)) setDrag(null);
 
   useEffect(() => {
-    if (!settling) return;
+    if (!isDropped) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
     void writing.current.then(() => {
-      if (!isOver) timer = setTimeout(() => setDrag(null), SETTLE_MS);
+      if (!isOver) timer = setTimeout(() => setDrag(null), AFTER_DROP_MS);
     });
     return () => {
       isOver = true;
       clearTimeout(timer);
     };
-  }, [settling]);
+  }, [isDropped]);
 
   // If the dragged row disappears from the page, the browser doesn't report the end of the drag.
   // But it only reports pointer movements when nothing is being dragged.
