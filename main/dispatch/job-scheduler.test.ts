@@ -339,7 +339,7 @@ const missedTimers = [
 for (const { name, everyMinutes, newsAfter, runsAt, isTaken } of missedTimers) {
   test(`a plugin's timer that was missed runs ${name}`, async () => {
     const { clock, store, scheduler, log, at, add } = scheduling({
-      hearNews: () =>
+      catchUp: () =>
         new Promise((resolve) => {
           if (newsAfter === Infinity) return;
           clock.timers.after(newsAfter * MINUTE, () => {

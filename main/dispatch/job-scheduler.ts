@@ -44,7 +44,7 @@ export interface JobSchedulerDeps {
   /** False if the plugin is gone or off. Then nothing sounds, but the run reports why it failed. */
   hookReady?: (pluginId: string, hook: string) => boolean;
   /** Waits for the latest changes: another device may have taken over the plugin's timers. */
-  hearNews?: () => Promise<void>;
+  catchUp?: () => Promise<void>;
   /** Whether the prompt of this run had already started when the application ended. */
   hasBegun?: (job: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], job: Document) => void;
@@ -57,7 +57,7 @@ export interface JobSchedulerDeps {
 /** A run that starts later than this was missed, because the computer was off or asleep. */
 const MISSED_AFTER_MS = 5_000;
 /** Without a connection there are no changes to wait for, and this may be the only computer. */
-const LONGEST_NEWS_WAIT_MS = 10 * MINUTE_MS;
+const LONGEST_CATCH_UP_MS = 10 * MINUTE_MS;
 
 export class JobScheduler {
   readonly now: Clock;
@@ -163,7 +163,7 @@ export class JobScheduler {
   }
 
   /** Runs the job if it is due. It never runs twice at the same time. */
-  async fire(id: string, hasNews = false): Promise<void> {
+  async fire(id: string, isCaughtUp = false): Promise<void> {
     this.clear(id);
     if (this.#stopped || this.#running.has(id)) return;
     const job = this.#deps.store.get(id);
@@ -175,7 +175,7 @@ export class JobScheduler {
     const nowMs = this.now();
     if (nextRunMs(data) > nowMs) return this.arm(job, nowMs);
     const wasMissed = nowMs - nextRunMs(data) > MISSED_AFTER_MS;
-    if (data.hook && wasMissed && !hasNews) return this.#fireAfterNews(job, nowMs);
+    if (data.hook && wasMissed && !isCaughtUp) return this.#fireWhenCaughtUp(job, nowMs);
 
     const report: JobRunReport = { job, ok: true };
     this.#running.add(id);
@@ -205,17 +205,17 @@ export class JobScheduler {
   }
 
   /** Waits at most until the next planned time, since the job would run then anyway. */
-  async #fireAfterNews({ id, data }: Document, nowMs: number): Promise<void> {
+  async #fireWhenCaughtUp({ id, data }: Document, nowMs: number): Promise<void> {
     const planned = plannedRunAfter(data as JobData, nowMs);
-    const waitMs = planned ? nextRunMs(planned) - nowMs : LONGEST_NEWS_WAIT_MS;
-    this.#fireIn(Math.min(waitMs, LONGEST_NEWS_WAIT_MS), id, true);
-    await this.#deps.hearNews?.();
+    const waitMs = planned ? nextRunMs(planned) - nowMs : LONGEST_CATCH_UP_MS;
+    this.#fireIn(Math.min(waitMs, LONGEST_CATCH_UP_MS), id, true);
+    await this.#deps.catchUp?.();
     await this.fire(id, true);
   }
 
-  #fireIn(delayMs: number, id: string, hasNews = false): void {
+  #fireIn(delayMs: number, id: string, isCaughtUp = false): void {
     const run = () =>
-      this.fire(id, hasNews).catch((error: unknown) => this.#report(`job:${id}`, error));
+      this.fire(id, isCaughtUp).catch((error: unknown) => this.#report(`job:${id}`, error));
     const cancel = this.#timers.after(delayMs, () => void run());
     this.#timeouts.set(id, cancel);
   }

@@ -33,7 +33,7 @@ export interface WatcherDeps {
   /** An item that is found at most this much too late still rings. */
   ringGraceMs?: number;
   /** For a late item: another device may have rung, and that change has to arrive first. */
-  newsDelayMs?: number;
+  catchUpMs?: number;
   /** After this time a ring ends by itself. By default it lasts until somebody dismisses it. */
   ringTimeoutMs?: number;
   maxTimeoutMs?: number;
@@ -125,7 +125,7 @@ export abstract class RingWatcher {
   protected forget(_id: string): void {}
 
   /** Fires the item, unless its document has changed in the meantime. */
-  protected complete(id: string, quiet: boolean, hasNews = false): void {
+  protected complete(id: string, quiet: boolean, isCaughtUp = false): void {
     this.clear(id);
     if (this.stopped || this.completing.has(id)) return;
     const doc = this.store.get(id);
@@ -136,9 +136,9 @@ export abstract class RingWatcher {
     // is passed on: calculating it again could find the item a moment too late and silence it.
     const delayMs = timeMs(dueAt) - this.now();
     if (delayMs > 0) return this.waitOn(doc, delayMs);
-    const { newsDelayMs = 0 } = this.deps;
+    const { catchUpMs = 0 } = this.deps;
     const hasSlept = -delayMs > MAX_TIMER_MS;
-    if (hasSlept && !hasNews && newsDelayMs > 0) return this.#waitForNews(id, quiet);
+    if (hasSlept && !isCaughtUp && catchUpMs > 0) return this.#completeWhenCaughtUp(id, quiet);
 
     this.completing.add(id);
     try {
@@ -164,9 +164,9 @@ export abstract class RingWatcher {
     const delayMs = atMs - this.now();
     // Written this way so that an item with an unreadable time, whose delay is NaN, fires too.
     if (!(delayMs > 0)) {
-      const { ringGraceMs = 0, newsDelayMs = 0 } = this.deps;
+      const { ringGraceMs = 0, catchUpMs = 0 } = this.deps;
       const quiet = -delayMs > ringGraceMs;
-      if (quiet && newsDelayMs > 0) return this.#waitForNews(id, quiet);
+      if (quiet && catchUpMs > 0) return this.#completeWhenCaughtUp(id, quiet);
       return this.complete(id, quiet);
     }
     this.#wait(id, delayMs);
@@ -182,12 +182,12 @@ export abstract class RingWatcher {
     this.#completeIn(cappedMs, id, false, false);
   }
 
-  #waitForNews(id: string, quiet: boolean): void {
-    this.#completeIn(this.deps.newsDelayMs ?? 0, id, quiet, true);
+  #completeWhenCaughtUp(id: string, quiet: boolean): void {
+    this.#completeIn(this.deps.catchUpMs ?? 0, id, quiet, true);
   }
 
-  #completeIn(delayMs: number, id: string, quiet: boolean, hasNews: boolean): void {
-    const run = () => this.guarded(`fire:${id}`, () => this.complete(id, quiet, hasNews));
+  #completeIn(delayMs: number, id: string, quiet: boolean, isCaughtUp: boolean): void {
+    const run = () => this.guarded(`fire:${id}`, () => this.complete(id, quiet, isCaughtUp));
     this.#timeouts.set(id, this.#timers.after(delayMs, run));
   }
 

@@ -187,7 +187,7 @@ test("after a restart rings go on, and what was missed is told without a sound",
 });
 
 test("whoever opens the application while others ring leaves their ring alone", async () => {
-  const { clock, start, store, timer, alarm, data } = device("ben", { newsDelayMs: 10_000 });
+  const { clock, start, store, timer, alarm, data } = device("ben", { catchUpMs: 10_000 });
   const ringing = [timer("Tea", 5), alarm("Wake up", 1)];
   const missed = timer("Eggs", 5);
   await clock.advance(65_000);
@@ -203,7 +203,7 @@ test("whoever opens the application while others ring leaves their ring alone", 
 });
 
 test("a computer that slept does not ring what somebody dismissed elsewhere meanwhile", async () => {
-  const { clock, start, timer, alarm, heard, dismiss } = device("ann", { newsDelayMs: 10_000 });
+  const { clock, start, timer, alarm, heard, dismiss } = device("ann", { catchUpMs: 10_000 });
   start();
   const rungElsewhere = [timer("Tea", 600), alarm("Wake up", 50)];
   timer("Eggs", 600);
@@ -347,7 +347,7 @@ test("a device that changed its zone sets its alarms to their hour there", async
   const id = alarm("Up", 30, { nextFireAt: new Date(2024, 0, 3, 18, 30).toISOString() });
   const missed = alarm("Flight", -30, { hour: 11, minute: 30 });
   const { now, timers } = clock;
-  const watcher = new AlarmWatcher({ store, now, timers, newsDelayMs: 20_000 });
+  const watcher = new AlarmWatcher({ store, now, timers, catchUpMs: 20_000 });
   stops.push(() => watcher.stop());
   watcher.start();
   watcher.retime();

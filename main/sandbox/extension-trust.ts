@@ -108,12 +108,12 @@ export class ExtensionTrust {
   }
 
   #note(documents: Document[], allowed: boolean): void {
-    const news = documents.filter((document) => {
+    const added = documents.filter((document) => {
       const answer = this.#answerFor(document);
       return answer?.allowed !== allowed || !answer.versions;
     });
-    if (news.length === 0) return;
-    for (const document of news) {
+    if (added.length === 0) return;
+    for (const document of added) {
       const { id, data } = document;
       const known = this.#answers.get(id)?.versions ?? [];
       // As long as nobody else writes here, the whole history comes from this user.

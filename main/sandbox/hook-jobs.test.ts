@@ -130,7 +130,7 @@ for (const { name, from, to, news, isRead = true, shared = false } of cases) {
     await takeOverTimers(store, {
       here: on("laptop"),
       gone: async (devices) => new Set(devices.filter((device) => device === "lost")),
-      readNews: async () => {
+      catchUp: async () => {
         if (news) change({ timersOn: news });
         return isRead;
       },

@@ -18,7 +18,7 @@ import {
 const LONGEST_SECONDS = 3.2e9;
 
 /** If two devices take over at the same time, both know by then which of them it is. */
-const NEWS_DELAY_MS = 10_000;
+const TAKE_OVER_DELAY_MS = 10_000;
 
 interface PluginTimer {
   plugin: PluginDocument;
@@ -68,10 +68,10 @@ export function noteTimerRun(
     .filter((timer) => timer.impl === hook && isDue(timer))
     .map(runOf);
   const begun = begunOf(plugin);
-  const news = runs.filter((run) => !begun.includes(run));
+  const newRuns = runs.filter((run) => !begun.includes(run));
   store.transaction(() => {
     for (const run of runs) store.timerRuns.add(id, run);
-    if (news.length) store.update(id, { data: { ...data, begun: [...begun, ...news] } });
+    if (newRuns.length) store.update(id, { data: { ...data, begun: [...begun, ...newRuns] } });
   });
 }
 
@@ -158,7 +158,7 @@ interface TakeOver {
   /** Returns the devices that have been removed from the account. */
   gone: (devices: string[]) => Promise<ReadonlySet<string>>;
   /** Returns false if another device may have written something that isn't here yet. */
-  readNews: () => Promise<boolean>;
+  catchUp: () => Promise<boolean>;
   now: Clock;
   mayRun: (plugin: PluginDocument) => boolean;
   isShared: () => boolean;
@@ -166,7 +166,7 @@ interface TakeOver {
 
 /** A device that is only switched off keeps its timers. */
 export async function takeOverTimers(store: DocumentStore, options: TakeOver): Promise<void> {
-  const { here, gone, readNews, now, mayRun, isShared } = options;
+  const { here, gone, catchUp, now, mayRun, isShared } = options;
   const isOurs = (on: TimersOn) => on.account === here.account;
   const elsewhere = () =>
     installedPlugins(store).flatMap((plugin) => {
@@ -182,8 +182,8 @@ export async function takeOverTimers(store: DocumentStore, options: TakeOver): P
       isOurs(timersOn) ? left.has(timersOn.device) : !isShared(),
     );
   // Another device may have taken them over already.
-  if (free().length === 0 || !(await readNews())) return;
-  const from = new Date(now() + NEWS_DELAY_MS).toISOString();
+  if (free().length === 0 || !(await catchUp())) return;
+  const from = new Date(now() + TAKE_OVER_DELAY_MS).toISOString();
   for (const { plugin } of free()) {
     store.update(plugin.id, { data: { ...plugin.data, timersOn: { ...here, from } } });
   }

@@ -24,7 +24,7 @@ import type { Extensions } from "./extensions.ts";
 import type { BackendOptions } from "./types.ts";
 
 /** Enough to notice that the computer woke up (ten seconds) and to get others' changes. */
-const RING_NEWS_DELAY_MS = 20_000;
+const RING_CATCH_UP_MS = 20_000;
 /** Other work doesn't wait any longer for the connections. */
 const CONNECTIONS_LIMIT_MS = 30_000;
 
@@ -39,7 +39,7 @@ export interface BackgroundSetup {
   account: BackendOptions["accountManager"];
   fireEffects: BackendOptions["fireEffects"];
   withdrawNotice: BackendOptions["withdrawNotice"];
-  extensions: Pick<Extensions, "changeHooks" | "hearNews" | "hookReady" | "runHook">;
+  extensions: Pick<Extensions, "changeHooks" | "catchUp" | "hookReady" | "runHook">;
   /** Resolves when the saved connections are ready or have failed. */
   connected: Promise<unknown>;
 }
@@ -70,7 +70,7 @@ export function startBackground(
       noteTimerRun(documents, pluginId, hook, params.scheduledFor);
       return runHook(pluginId, hook, params);
     },
-    hearNews: () => extensions.hearNews(),
+    catchUp: () => extensions.catchUp(),
     hookReady: (pluginId, hook) => extensions.hookReady(pluginId, hook),
     fireEffects,
     onFired: ({ job, error }) => {
@@ -115,7 +115,7 @@ export function startBackground(
     fireEffects,
     cancelScheduledEffects: setup.withdrawNotice,
     onCompleted: docsChanged,
-    newsDelayMs: RING_NEWS_DELAY_MS,
+    catchUpMs: RING_CATCH_UP_MS,
   };
   const timers = new TimerWatcher(ring);
   started(() => timers.stop());

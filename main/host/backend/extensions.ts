@@ -99,12 +99,12 @@ export class Extensions {
   #changeHooks: ReturnType<typeof dataPluginChangeHooks> | undefined;
   #isOutdated = false;
   /** Some timers need a new device, but first the latest changes have to arrive. */
-  #waitsForNews = false;
+  #mustCatchUp = false;
   #unsubscribe = () => {};
   #closed = false;
 
   /** Resolves when this device knows which timers it has to run. */
-  readonly hearNews = singleFlight(async () => {
+  readonly catchUp = singleFlight(async () => {
     const { account } = this.#options;
     while (!this.#closed && !(await account.readOpenWorkspace())) {
       await new Promise<void>((resolve) => {
@@ -194,7 +194,7 @@ export class Extensions {
       }),
       account.devices.onChange(() => void this.#followDevices()),
       account.remoteWrites.onRoundEnd(() => {
-        if (this.#waitsForNews) void this.#followDevices();
+        if (this.#mustCatchUp) void this.#followDevices();
       }),
     ];
     this.#unsubscribe = () => stops.forEach((stop) => stop());
@@ -305,9 +305,9 @@ export class Extensions {
         here: this.#here(),
         // A sign-in with a locked keychain lists this device twice. The earlier entry runs nothing.
         gone: (devices) => account.devices.gone(devices, { withEarlierSelf: true }),
-        readNews: async () => {
-          this.#waitsForNews = !(await account.readOpenWorkspace());
-          return !this.#waitsForNews;
+        catchUp: async () => {
+          this.#mustCatchUp = !(await account.readOpenWorkspace());
+          return !this.#mustCatchUp;
         },
         now: Date.now,
         mayRun: (plugin) => unapproved(plugin.data).length === 0 && this.#trust.isTrusted(plugin),
