@@ -73,7 +73,7 @@ export function accountRoutes(server: ServerContext, provider: IdentityProvider)
     ),
     route("POST", "/v1/auth/link/apple", notOffered),
 
-    // Others seal with this public key what they share. Only its own account can read it here.
+    // With this key, others encrypt what they share. They get it with the accepted invite.
     route("GET", "/v1/sharing/key", ({ account }) => ({
       publicKey: accountOf(account).sharing_key,
     })),

@@ -13,7 +13,7 @@ export function clientSettings(url: string): Record<string, string> {
   };
 }
 
-/** The same for an address that was typed. Undefined if that server runs on another computer. */
+/** The same for an address that the user has typed. Undefined if it leads to another computer. */
 export function localClientSettings(address: string): Record<string, string> | undefined {
   const url = URL.parse(address.includes("://") ? address : `http://${address}`);
   return url && ["127.0.0.1", "localhost"].includes(url.hostname)

@@ -1,5 +1,5 @@
-// Checks who signs in: an ID token of the identity provider, against the provider's own key.
-// Without settings this server is its own provider, with the consent page in `consent.ts`.
+// Checks who signs in: an identity provider has signed an ID token that says so. Without settings,
+// this server is its own provider, with the consent page in `consent.ts`.
 
 import {
   createHash,
@@ -57,11 +57,11 @@ export function localProvider(signingKey: string, url: () => string): IdentityPr
 
 export interface OutsideProvider {
   issuers: string[];
-  jwks: string;
+  keysUrl: string;
   clientId: string;
 }
 
-export function outsideProvider({ issuers, jwks, clientId }: OutsideProvider): IdentityProvider {
+export function outsideProvider({ issuers, keysUrl, clientId }: OutsideProvider): IdentityProvider {
   let keys = new Map<string, KeyObject>();
   return {
     name: issuers[0]!,
@@ -69,7 +69,7 @@ export function outsideProvider({ issuers, jwks, clientId }: OutsideProvider): I
     clientId,
     async keyOf(kid) {
       // Providers change their keys now and then, so the list is fetched again for an unknown one.
-      if (!keys.has(kid)) keys = await fetchKeys(jwks);
+      if (!keys.has(kid)) keys = await fetchKeys(keysUrl);
       return keys.get(kid);
     },
   };
@@ -127,7 +127,7 @@ export async function verifyIdToken(
   };
 }
 
-/** The claims of a token whose signature is valid, by an algorithm that this server chooses. */
+/** The claims of a token. Undefined if its signature is invalid, or made in another way. */
 async function readClaims(provider: IdentityProvider, token: string): Promise<Claims | undefined> {
   const parts = token.split(".");
   if (parts.length !== 3) return undefined;

@@ -16,7 +16,7 @@ const server = await startAccountServer({
   autoSignInAs: env.ACCOUNT_SERVER_SIGN_IN_AS,
   provider: issuers && {
     issuers,
-    jwks: env.ACCOUNT_SERVER_OIDC_JWKS ?? "",
+    keysUrl: env.ACCOUNT_SERVER_OIDC_JWKS ?? "",
     clientId: env.ACCOUNT_SERVER_OIDC_CLIENT_ID ?? "",
   },
   modelUrl: env.ACCOUNT_SERVER_MODEL_URL,

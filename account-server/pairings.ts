@@ -1,5 +1,5 @@
-// Adding a device by an invite: the new device claims it, a signed-in one approves, and
-// the new one trades its grant for a session. The vault key passes through sealed.
+// Adds a device by an invite. The new device sends its public key, a signed-in device approves that
+// and sends the encrypted vault key, and the new device then gets its session.
 
 import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { enrolDevice, readDeviceIntroduction } from "./devices.ts";

@@ -46,7 +46,7 @@ export interface AccountServerOptions extends ModelOptions {
   autoSignInAs?: string;
   /** An outside provider of identities, in place of this server's own consent page. */
   provider?: OutsideProvider;
-  /** For tests: makes a request go wrong. It gets the method and path, and the device. */
+  /** For tests: decides whether a request fails. `line` is its method and path. */
   fault?: (line: string, device?: string) => Fault | undefined;
   log?: (line: string) => void;
 }

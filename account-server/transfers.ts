@@ -1,5 +1,5 @@
-// Whole copies from one of an account's devices to another, in sealed pieces. Several
-// devices may answer one request; the first that has sent everything counts.
+// Passes whole copies from one of an account's devices to another, in encrypted parts. Several
+// devices may answer one request. The first that has sent everything counts.
 
 import { randomUUID } from "node:crypto";
 import {
@@ -16,7 +16,7 @@ import {
   type SignedInCall,
 } from "./routes.ts";
 
-/** This is longer than a device waits, so that the device itself can say what happened. */
+/** A device waits for a shorter time. So it gives up first, and can tell the user why. */
 const LIFE_MS = 15 * MINUTE_MS;
 
 interface TransferRow {

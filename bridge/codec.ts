@@ -1,5 +1,5 @@
-// The bridge transports JSON text. Undefined, which JSON doesn't have, becomes an object with a tag.
-// In place of a picture's letters, the text may contain only its name (long-data.ts).
+// Requests and answers cross the bridge as JSON text. JSON has no undefined, so that becomes an
+// object with a tag. A picture may be replaced by a short name (long-data.ts).
 
 import { joinPieces, piecesOf } from "../shared/long-addresses.ts";
 
@@ -7,7 +7,7 @@ const TAG = "$bridge";
 
 type Tagged =
   | { [TAG]: "undefined" }
-  /** The pieces at odd places are the names of pictures. */
+  /** Words at even places, and the names of pictures at odd ones. */
   | { [TAG]: "text"; pieces: string[] }
   /** An object that happens to have the tag's key itself. */
   | { [TAG]: "object"; value: Record<string, unknown> };

@@ -1,5 +1,5 @@
-// The sounds of timers, alarms and jobs. Documents store an id of this list, so an id
-// never changes its meaning; its order is the order of the sound menu.
+// The sounds of timers, alarms and jobs, in the order of the sound menu. Documents store their ids,
+// so an id always has to mean the same sound.
 
 import type { LastChimes } from "./settings.ts";
 

@@ -53,7 +53,6 @@ export interface EventRule {
 
 // ---- Reading and writing a rule
 
-/** The rule, or undefined for an event that does not repeat. */
 export function eventRuleOf(data: DocumentData): EventRule | undefined {
   const recur = knownRecur(data.recur) ?? knownRecur(data.repeat);
   if (!recur) return undefined;

@@ -1,6 +1,6 @@
-// A countdown timer. While it runs, only the instant it ends is stored, so every device rings at
-// the same time. Each transition gives the whole new data: a field it leaves out is gone after the
-// write, save the ring audience, which the document store keeps.
+// A countdown timer. While it runs, only its end is stored, so every device rings at the same time.
+// The functions here return the timer's complete new data. A field that they leave out is deleted,
+// except those that say who hears it, which the document store keeps.
 
 import type { RingAudience } from "./ring.ts";
 import { timeMs } from "./time.ts";

@@ -54,7 +54,7 @@ import {
 } from "./vault.ts";
 import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
 
-/** How long a new key waits for a workspace to open. After that it is made anyway. */
+/** How long the new key waits until a workspace is open. After that, the key is made anyway. */
 const FIRST_WORKSPACE_LIMIT_MS = 5_000;
 
 export class AccountManager {
@@ -62,7 +62,7 @@ export class AccountManager {
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
   readonly snapshots: Snapshots;
-  /** Absent on the desktop, where the user has no key store and cloud of their own. */
+  /** Only phones have this, because it needs the platform's own key store and cloud. */
   readonly cloudBackup: CloudBackup | undefined;
   readonly copies: RelayCopies;
   readonly pairing: DevicePairing;
@@ -105,7 +105,7 @@ export class AccountManager {
     this.#account.notices.stop();
   }
 
-  /** Makes a new connection, as the old one may be lost without a sign after a sleep. */
+  /** Call this after a sleep: the old connection may be lost without an error. */
   reconnect(): void {
     this.#account.notices.reconnect();
   }
@@ -191,7 +191,7 @@ export class AccountManager {
     return hasVaultElsewhere(this.#account);
   }
 
-  /** With `opensWorkspace`, a workspace opens first. With a new key, none has a password yet. */
+  /** With `opensWorkspace`, a workspace opens before the key is made: none has a password yet. */
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);

@@ -18,7 +18,7 @@ import { TimerRelay } from "./timer-relay.ts";
 import type { AccountSession, WorkspaceBinding } from "./types.ts";
 import { isKeyNew } from "./vault.ts";
 
-/** A new device waits so long for the list before it asks for a copy. The sender waits longer. */
+/** How long a new device waits for the list before it asks for a copy. The sender waits longer. */
 const LIST_BEFORE_COPY_MS = 20_000;
 /** The host opens the account's workspace right after a sign-in. */
 const OPENING_LIMIT_MS = 30_000;
@@ -104,7 +104,7 @@ export class Account extends AccountContext {
   }
 
   override syncSoon(): void {
-    this.rounds.pushSoon();
+    this.rounds.syncSoon();
   }
 
   protected override buildTransport(session: AccountSession): SyncTransport {

@@ -1,5 +1,5 @@
-// Backs up the account to the user's own cloud, which desktops don't have. From there come its keys
-// after a reinstall, and changes that the server deleted before this device had read them.
+// Backs up the account to the key store and the cloud of a phone's platform. After a reinstall, the
+// keys come from there. So do changes that the server had deleted before this device read them.
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BackupMark } from "../sync/copies/backup-records.ts";
@@ -40,7 +40,7 @@ export class CloudBackup implements PlatformCopies {
   readonly #snapshots: Snapshots;
   readonly #backup: PlatformBackup;
   #cloudAccount: string | null = null;
-  /** Workspaces for which the cloud has nothing more in this session. */
+  /** Workspaces that were already filled from the cloud in this session, as far as possible. */
   readonly #finished = new Set<string>();
   #restore: Promise<void> | undefined;
   #failures = 0;
@@ -107,10 +107,10 @@ export class CloudBackup implements PlatformCopies {
   async restoreFromCloudBackup(): Promise<boolean> {
     const { session, engines, binding } = this.#account;
     if (!this.#backup.hasSnapshotStore || !session?.vaultKeyHex || !engines.open) return false;
-    const isBehind = engines.open.engine.status().bootstrapRequired;
+    const isStranded = engines.open.engine.status().bootstrapRequired;
     const filled = await this.#fill(session, this.#stranded(), { interactive: true });
     if (!filled) return false;
-    const isMissing = isBehind && !filled.includes(binding!.workspaceId);
+    const isMissing = isStranded && !filled.includes(binding!.workspaceId);
     if (isMissing && engines.open?.engine.status().bootstrapRequired) {
       throw new Error("Your backup doesn't have this workspace's data yet.");
     }
@@ -149,7 +149,7 @@ export class CloudBackup implements PlatformCopies {
     const { session } = this.#account;
     if (!session || !(await this.#backup.requestCloudConsent(session.accountId))) return false;
     await this.backUpNow();
-    this.#clearBackOff();
+    this.#clearRetry();
     void this.restoreFromCloudIfStranded();
     return true;
   }
@@ -158,7 +158,7 @@ export class CloudBackup implements PlatformCopies {
   reset(): void {
     this.#cloudAccount = null;
     this.#finished.clear();
-    this.#clearBackOff();
+    this.#clearRetry();
   }
 
   /** Undefined if this device may lack data, because it must not replace a complete copy. */
@@ -253,7 +253,7 @@ export class CloudBackup implements PlatformCopies {
     const options = { interactive };
     const bytes = await this.#backup.downloadSnapshot(accountId, this.#cloudAccount, options);
     if (!isCurrent()) return undefined;
-    this.#clearBackOff();
+    this.#clearRetry();
     if (!bytes) return undefined;
 
     const applyEntry = await this.#snapshots.additionsToList();
@@ -287,7 +287,7 @@ export class CloudBackup implements PlatformCopies {
     });
   }
 
-  #clearBackOff(): void {
+  #clearRetry(): void {
     this.#failures = 0;
     this.#cancelRetry?.();
     this.#cancelRetry = undefined;
@@ -301,8 +301,8 @@ export class CloudBackup implements PlatformCopies {
   }
 
   #stranded(): string[] {
-    const isBehind = ({ engine }: RunningEngine) => engine.status().bootstrapRequired;
-    return this.#workspaceEngines().flatMap(([id, running]) => (isBehind(running) ? id : []));
+    const isStranded = ({ engine }: RunningEngine) => engine.status().bootstrapRequired;
+    return this.#workspaceEngines().flatMap(([id, running]) => (isStranded(running) ? id : []));
   }
 
   /** Other accounts' logs need no mark, and could have the names of ours. */

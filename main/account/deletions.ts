@@ -9,7 +9,7 @@ import { parseSeen } from "../sharing/workspace-registry-store.ts";
 import { documentsChangedSince } from "../sync/engine/later-changes.ts";
 import type { Account } from "./account.ts";
 
-/** How long to wait for the latest changes. Offline, those that have arrived must do. */
+/** How long to wait for the latest changes. After that, only those count that have arrived. */
 const LAST_LOOK_MS = 3_000;
 
 /** How much of a workspace this device has read, noted when it deletes the workspace. */
@@ -19,7 +19,7 @@ export async function seenOf(account: Account, workspaceId: string): Promise<See
   // A workspace that was never opened here is only read together with all others.
   await settledWithin(running ? running.round() : rounds.syncAll(), LAST_LOOK_MS);
   const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
-  // The server could name a wrong time. With the earlier of the two, the workspace is kept in doubt.
+  // The server could name a wrong time. With the earlier one, the workspace rather stays.
   const at = Math.min(account.now(), account.clock.now());
   return { upTo, by: account.requireSession().deviceId, at };
 }

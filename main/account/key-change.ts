@@ -39,14 +39,14 @@ export async function askBeforeFreshStart(account: AccountContext): Promise<void
     : "your account begins empty here";
   await ask(account, {
     title: "Start fresh?",
-    text: `${await whoIsThere(account)}If you have a backup, press “Cancel”, then “Restore from a backup”: you then keep your notes and, if it has a passphrase, everything that is shared.\n\nIf you start fresh, ${remains}. ${SHARING_ENDS}`,
+    text: `${await otherDeviceWarning(account)}If you have a backup, press “Cancel”, then “Restore from a backup”: you then keep your notes and, if it has a passphrase, everything that is shared.\n\nIf you start fresh, ${remains}. ${SHARING_ENDS}`,
     action: "Start fresh anyway",
     isLoss: true,
   });
 }
 
 /** Somebody may have signed in with another person's address, and would end their sharing. */
-async function whoIsThere(account: AccountContext): Promise<string> {
+async function otherDeviceWarning(account: AccountContext): Promise<string> {
   const devices = (await account.requireTransport().listDevices()).filter(holdsKeyElsewhere);
   const seenAt = ({ lastSeenAt, enrolledAt }: DeviceRow) => lastSeenAt ?? enrolledAt;
   const [latest] = devices.sort((a, b) => (seenAt(a) > seenAt(b) ? -1 : 1));

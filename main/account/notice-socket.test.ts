@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { SyncNotice } from "../../shared/account.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
-import { parseNotice, socketUrl, SyncSocketClient, type NoticeSocket } from "./notice-socket.ts";
+import { parseNotice, socketUrl, SyncSocketClient, type WebSocketLike } from "./notice-socket.ts";
 
-interface FakeSocket extends NoticeSocket {
+interface FakeSocket extends WebSocketLike {
   url: string;
   protocols: string[];
   isClosed: boolean;

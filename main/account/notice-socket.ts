@@ -1,5 +1,5 @@
-// The connection over which the account server reports that there is something new. The notices
-// have no content, so without the connection changes only arrive later.
+// The connection over which the account server sends notices that something is new. They don't
+// contain the changes themselves, so without the connection these only arrive later.
 
 import type { SyncNotice } from "../../shared/account.ts";
 import { parseJson } from "../../shared/json.ts";
@@ -7,8 +7,8 @@ import { systemTimers, type Timers } from "../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../sync/client/partitions.ts";
 
 const CONNECT_TIMEOUT_MS = 15_000;
-const BASE_BACKOFF_MS = 1_000;
-const MAX_BACKOFF_MS = 60_000;
+const FIRST_RETRY_MS = 1_000;
+const LONGEST_RETRY_MS = 60_000;
 
 export interface SyncSocketOptions {
   /** Both are read for each attempt, because they may change. */
@@ -18,12 +18,12 @@ export interface SyncSocketOptions {
   onConnectionChange?: (connected: boolean) => void;
   /** The server couldn't be reached or has refused. The next attempt follows automatically. */
   onFailedAttempt?: () => void;
-  connect?: (url: string, protocols: string[]) => NoticeSocket;
+  connect?: (url: string, protocols: string[]) => WebSocketLike;
   timers?: Timers;
   random?: () => number;
 }
 
-export interface NoticeSocket {
+export interface WebSocketLike {
   onopen: (() => void) | null;
   onmessage: ((event: { data: unknown }) => void) | null;
   onclose: (() => void) | null;
@@ -34,7 +34,7 @@ export interface NoticeSocket {
 export class SyncSocketClient {
   readonly #options: SyncSocketOptions;
   readonly #timers: Timers;
-  #socket: NoticeSocket | undefined;
+  #socket: WebSocketLike | undefined;
   #isOpen = false;
   #isStopped = true;
   /** How many attempts have failed since the last successful one. */
@@ -71,7 +71,7 @@ export class SyncSocketClient {
     const url = socketUrl(serverUrl());
     if (!url) return;
 
-    let socket: NoticeSocket;
+    let socket: WebSocketLike;
     try {
       socket = connect(url, [`bearer.${token}`]);
     } catch {
@@ -122,8 +122,8 @@ export class SyncSocketClient {
   #retryLater(): void {
     if (this.#isStopped || this.#cancelRetry) return;
     const { random = Math.random } = this.#options;
-    const base = Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** this.#attempts++);
-    // Random, or all devices would connect at the same moment after a restart of the server.
+    const base = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** this.#attempts++);
+    // Partly random, or all devices would connect at the same moment after the server's restart.
     this.#cancelRetry = this.#timers.after(Math.round(base * (0.8 + 0.4 * random())), () => {
       this.#cancelRetry = undefined;
       this.#connect();
@@ -131,8 +131,8 @@ export class SyncSocketClient {
   }
 }
 
-function openWebSocket(url: string, protocols: string[]): NoticeSocket {
-  return new WebSocket(url, protocols) as unknown as NoticeSocket;
+function openWebSocket(url: string, protocols: string[]): WebSocketLike {
+  return new WebSocket(url, protocols) as unknown as WebSocketLike;
 }
 
 export function socketUrl(serverUrl: string): string | undefined {

@@ -89,11 +89,12 @@ export class Notices {
 
   #pull({ owner, workspace }: Extract<SyncNotice, { type: "changes" }>): void {
     const { rounds, session, plans } = this.#account;
-    if (!owner && workspace === REGISTRY_WORKSPACE) return rounds.pullSoon(REGISTRY_WORKSPACE);
+    if (!owner && workspace === REGISTRY_WORKSPACE)
+      return rounds.syncWorkspaceSoon(REGISTRY_WORKSPACE);
 
     const partition = partitionStamp(workspace, owner ?? session?.accountId);
     const target = this.#running().find((id) => plans.keyOf(id) === partition);
-    if (target !== undefined) rounds.pullSoon(target);
+    if (target !== undefined) rounds.syncWorkspaceSoon(target);
     // Something new in a workspace where this account waits may mean that it was let in.
     if (owner && this.#isJoining(partition)) this.#reconcile();
   }
@@ -102,7 +103,7 @@ export class Notices {
     if (!collection) return;
     const { engines, rounds } = this.#account;
     for (const id of this.#running()) {
-      if (engines.of(id)?.engine.holdsCollection(collection)) rounds.pullSoon(id);
+      if (engines.of(id)?.engine.holdsCollection(collection)) rounds.syncWorkspaceSoon(id);
     }
   }
 

@@ -1,5 +1,5 @@
-// Finds the account's devices with another key than this one: neither gets what the other writes.
-// Those that are signed out don't count, as nothing more comes from them.
+// Finds the account's devices that have another key than this one. Neither side can read what the
+// other writes. Devices that are signed out don't count, because they send nothing more.
 
 import type { AccountStatus } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -63,7 +63,9 @@ export class OtherKeys {
   }
 }
 
-/** Whether others may read something in the workspace. A locked one counts as if they did. */
+/**
+ * Whether others may read something in the workspace. True if it is locked and can't be checked.
+ */
 export function mayOthersRead({ engines }: AccountParts, { id, shared }: SyncedWorkspace): boolean {
   return shared !== undefined || engines.of(id)?.engine.sharesNothing() !== true;
 }
@@ -82,7 +84,7 @@ export function setApart(account: AccountContext, scope: AccountScope): void {
   const { session, restoring, onError } = account;
   if (!session?.apart || !session.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
-  // Otherwise the entries of both lists would be merged, with their guests and passwords.
+  // Otherwise the lists under the two keys would be merged, with their guests and passwords.
   if (forgetOfOtherKey(scope.registrySyncDb(), key, session.apart)) {
     for (const id of session.apart) scope.workspaceRegistry.setApart(id);
   }

@@ -36,7 +36,7 @@ import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { makeKeyTheAccounts } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
-/** Used while the new device is about to ask for its copy. */
+/** Shorter, because the new device asks for its copy in a moment. */
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
 

@@ -14,7 +14,7 @@ import {
   keepSnapshot,
   keptSnapshot,
   type SnapshotToInstall,
-} from "./snapshots-in-waiting.ts";
+} from "./kept-snapshots.ts";
 import type { PartitionPlan, PartitionPlans } from "./partition-plan.ts";
 
 interface AccountParts extends AccountContext {

@@ -1,5 +1,5 @@
-// Tells the open workspace of changes by other devices. Listeners may be added before there is an
-// engine, and stay when the engine is replaced.
+// Tells the open workspace when changes from other devices have arrived. Listeners can be added
+// before there is an engine, and they stay when the engine is replaced.
 
 import type { DocumentData, RemoteWrites } from "../../shared/documents.ts";
 

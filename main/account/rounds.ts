@@ -9,9 +9,9 @@ import type { PartitionEngines } from "./engines.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
 import { publishNewKey } from "./vault.ts";
 
-const PUSH_DELAY_MS = 150;
+const EDIT_DELAY_MS = 150;
 const NOTICE_DELAY_MS = 150;
-const CATCH_UP_DELAY_MS = 2_000;
+const RECONNECT_DELAY_MS = 2_000;
 
 interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
@@ -20,9 +20,9 @@ interface AccountParts extends AccountContext {
 
 export class SyncRounds {
   readonly #account: AccountParts;
-  readonly #push;
-  readonly #pull;
-  readonly #catchUp;
+  readonly #afterEdit;
+  readonly #afterNotice;
+  readonly #afterReconnect;
   /** The workspaces for the next sync after a notice. The list of workspaces can be one of them. */
   readonly #noticed = new Set<string>();
   #isConnected = false;
@@ -38,15 +38,15 @@ export class SyncRounds {
   constructor(account: AccountParts) {
     this.#account = account;
     const { timers } = account;
-    this.#push = runSoon(PUSH_DELAY_MS, () => void this.syncAll(), timers);
-    this.#pull = runSoon(NOTICE_DELAY_MS, () => this.#pullNoticed(), timers);
-    this.#catchUp = runSoon(CATCH_UP_DELAY_MS, () => this.#catchUpNow(), timers);
+    this.#afterEdit = runSoon(EDIT_DELAY_MS, () => void this.syncAll(), timers);
+    this.#afterNotice = runSoon(NOTICE_DELAY_MS, () => this.#syncNoticed(), timers);
+    this.#afterReconnect = runSoon(RECONNECT_DELAY_MS, () => this.#syncMissed(), timers);
   }
 
   /** Syncs every partition once, and never rejects. Each engine stores its own last error. */
   async syncAll(): Promise<void> {
     const { engines, parked, onError } = this.#account;
-    // Without the connection for notices, some changes can be missed, so this sync doesn't count.
+    // Without the connection, later notices are lost, so another sync is needed when it is back.
     if (this.#isConnected) this.#isCaughtUp = true;
     // Until the server knows a new key, it refuses changes to logs that were shared.
     await publishNewKey(this.#account);
@@ -64,37 +64,37 @@ export class SyncRounds {
     ]);
   }
 
-  pushSoon(): void {
-    this.#push.ask();
+  syncSoon(): void {
+    this.#afterEdit.ask();
   }
 
-  /** Workspaces without an engine are skipped. The next full sync reads their changes. */
-  pullSoon(workspaceId: string): void {
+  /** Does nothing for a workspace without an engine. The next full sync reads its changes. */
+  syncWorkspaceSoon(workspaceId: string): void {
     this.#noticed.add(workspaceId);
-    this.#pull.ask();
+    this.#afterNotice.ask();
   }
 
   /** Notices are lost while there is no connection, so everything is synced afterwards. */
   connectionChanged(connected: boolean): void {
     this.#isConnected = connected;
     this.#isCaughtUp = false;
-    if (connected) this.#catchUp.ask();
+    if (connected) this.#afterReconnect.ask();
   }
 
   /** Cancels the planned syncs. Changes that wait to be sent are stored. */
   stop(): void {
-    this.#push.cancel();
-    this.#pull.cancel();
-    this.#catchUp.cancel();
+    this.#afterEdit.cancel();
+    this.#afterNotice.cancel();
+    this.#afterReconnect.cancel();
     this.#noticed.clear();
   }
 
-  #pullNoticed(): void {
+  #syncNoticed(): void {
     for (const id of this.#noticed) void this.#account.engines.of(id)?.round();
     this.#noticed.clear();
   }
 
-  #catchUpNow(): void {
+  #syncMissed(): void {
     if (this.#isConnected && !this.#isCaughtUp) void this.syncAll();
   }
 }

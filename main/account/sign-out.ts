@@ -39,8 +39,8 @@ export class SyncPendingError extends Error {
   }
 }
 
-/** How long each of two requests may delay the sign-out. They continue in the background. */
-const PATIENCE_MS = 5000;
+/** How long the sign-out waits for each of two requests, which then go on in the background. */
+const REQUEST_LIMIT_MS = 5000;
 
 /** Changes that haven't been sent after this time count as not sent. */
 const FLUSH_LIMIT_MS = 10_000;
@@ -58,7 +58,7 @@ export async function signOut(
 
   // The next sign-in uses the kept key again only if it belongs to the published one.
   const published = forgetKey || force ? Promise.resolve() : backfillSharingKey(account);
-  await settledWithin(published, PATIENCE_MS);
+  await settledWithin(published, REQUEST_LIMIT_MS);
   if (forgetKey) {
     await account.cloudBackup?.forget({
       anyway: options.forgetBackupAnyway === true || eraseLocalData,
@@ -77,11 +77,11 @@ export async function signOut(
   }
   if (transport) {
     // The log-out comes last, because it ends the session that the other requests need.
-    const farewell = published
+    const loggedOut = published
       .then(() => transport.clearPushToken())
       .catch(() => {})
       .then(() => transport.logout());
-    await settledWithin(farewell, PATIENCE_MS);
+    await settledWithin(loggedOut, REQUEST_LIMIT_MS);
   }
   if (isGivenAway) return;
   try {

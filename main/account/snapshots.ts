@@ -27,7 +27,7 @@ import {
   type SnapshotContent,
 } from "./account-snapshot.ts";
 import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
-import { installWorkspaceSnapshot, type SnapshotToInstall } from "./snapshots-in-waiting.ts";
+import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapshots.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import { mayOthersRead } from "./other-keys.ts";

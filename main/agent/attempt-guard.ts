@@ -26,7 +26,7 @@ export class AttemptGuard {
   readonly #interrupt: Promise<never>;
   #fail: (error: Error) => void = () => {};
   #idleTimer: NodeJS.Timeout | undefined;
-  #settled = false;
+  #hasEnded = false;
 
   /** `firstTimeoutMs` is for the first word: a slow computer reads the whole conversation first. */
   constructor(idleTimeoutMs: number, stop?: AbortSignal, firstTimeoutMs?: number) {
@@ -50,7 +50,7 @@ export class AttemptGuard {
 
   #wait(mostMs: number, retryable = true): void {
     clearTimeout(this.#idleTimer);
-    if (this.#settled) return;
+    if (this.#hasEnded) return;
     const end = () => this.#interruptWith(new SilentServerError(mostMs, retryable));
     this.#idleTimer = setTimeout(end, mostMs);
   }
@@ -60,8 +60,8 @@ export class AttemptGuard {
   }
 
   /** Call this when the attempt is over, however it ended. */
-  standDown(): void {
-    this.#settled = true;
+  end(): void {
+    this.#hasEnded = true;
     clearTimeout(this.#idleTimer);
     this.#stop?.removeEventListener("abort", this.#onStop);
   }
@@ -69,8 +69,8 @@ export class AttemptGuard {
   readonly #onStop = () => this.#interruptWith(new CancelledError());
 
   #interruptWith(error: Error): void {
-    if (this.#settled) return;
-    this.standDown();
+    if (this.#hasEnded) return;
+    this.end();
     // The reason comes first: aborting makes the request fail too, and that error would hide it.
     this.#fail(error);
     this.#request.abort();

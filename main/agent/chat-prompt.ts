@@ -36,7 +36,7 @@ const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
 export interface ChatPromptOptions {
   tools: string[];
   memories?: Document[];
-  /** Given when a job starts the conversation, and not the user. */
+  /** The job that starts the conversation. Absent when the user does. */
   scheduled?: Document | undefined;
 }
 

@@ -50,7 +50,7 @@ export function compactionMode(
   return { ...PRESETS[mode], ...overrides, mode };
 }
 
-/** Four letters are about one token in English; in Chinese, each sign is one. */
+/** In English, four letters are about one token. In Chinese, each character is one. */
 function estimateTextTokens(text: string): number {
   return text.length / 4 + ((Buffer.byteLength(text) - text.length) * 3) / 8;
 }

@@ -130,7 +130,7 @@ export class StreamingModelClient implements ModelClient {
   /** Runs ask for the list too, so stopping a run also ends the wait for a silent server. */
   async listModels(): Promise<ModelInfo[]> {
     const guard = new AttemptGuard(DEFAULT_IDLE_TIMEOUT_MS, this.#options.signal);
-    return guard.race(this.#listModels()).finally(() => guard.standDown());
+    return guard.race(this.#listModels()).finally(() => guard.end());
   }
 
   async #listModels(): Promise<ModelInfo[]> {
@@ -184,7 +184,7 @@ export class StreamingModelClient implements ModelClient {
       if (!answer.finished) throw new Error("model server stream failed: the answer was cut off");
       return answer.completion();
     } finally {
-      guard.standDown();
+      guard.end();
     }
   }
 

@@ -142,14 +142,14 @@ export function buildStdioTransport(request: StdioTransportRequest): StdioClient
 }
 
 /** Short, because an application that is quitting has only 5 seconds for everything. */
-const GOODBYE_MS = 500;
+const CLOSE_LIMIT_MS = 500;
 
 /** Normally a command ends when its input does. If it doesn't, it is killed. */
 class LocalCommandTransport extends StdioClientTransport {
   override async close(): Promise<void> {
     const { pid } = this;
     const closed = super.close();
-    if (pid && !(await settledWithin(closed, GOODBYE_MS))) killWithChildren(pid);
+    if (pid && !(await settledWithin(closed, CLOSE_LIMIT_MS))) killWithChildren(pid);
   }
 }
 

@@ -24,8 +24,8 @@ const STDERR_TAIL = 2_000;
 const CALL_TIMEOUT_MS = 60_000;
 const LONGEST_CALL_MS = 30 * 60_000;
 /** The pauses before a lost server is tried again. Each is twice as long as the one before. */
-const FIRST_RETURN_MS = 1_000;
-const LAST_RETURN_MS = 5 * 60_000;
+const FIRST_RETRY_MS = 1_000;
+const LONGEST_RETRY_MS = 5 * 60_000;
 /** After a connection of this length, the pauses begin from the shortest again. */
 const STEADY_MS = 60_000;
 const RELIST_MS = 500;
@@ -61,9 +61,9 @@ export class McpConnection implements McpConnectionLike {
   #revival: Promise<Client> | undefined;
   #auth: ConnectionAuth = {};
   #closed = false;
-  #returns = 0;
+  #retries = 0;
   #connectedAtMs = 0;
-  #cancelReturn = () => {};
+  #cancelRetry = () => {};
   readonly #relist: SoonRun;
 
   constructor(
@@ -92,7 +92,7 @@ export class McpConnection implements McpConnectionLike {
   async connect(): Promise<void> {
     this.#stderr = "";
     this.#closed = false;
-    this.#cancelReturn();
+    this.#cancelRetry();
     this.#enter("connecting");
     try {
       this.#library = await import("./client-library.ts");
@@ -209,7 +209,7 @@ export class McpConnection implements McpConnectionLike {
 
   async close(): Promise<void> {
     this.#closed = true;
-    this.#cancelReturn();
+    this.#cancelRetry();
     this.#relist.cancel();
     this.#auth.oauthProvider?.endSignIn();
     const client = this.#client;
@@ -330,11 +330,11 @@ export class McpConnection implements McpConnectionLike {
   }
 
   /** Connects again after a pause. It isn't used when the user would have to sign in. */
-  #returnLater(): void {
-    if (this.#connectedAtMs && Date.now() - this.#connectedAtMs > STEADY_MS) this.#returns = 0;
+  #retryLater(): void {
+    if (this.#connectedAtMs && Date.now() - this.#connectedAtMs > STEADY_MS) this.#retries = 0;
     this.#connectedAtMs = 0;
-    const delayMs = Math.min(FIRST_RETURN_MS * 2 ** this.#returns++, LAST_RETURN_MS);
-    this.#cancelReturn = systemTimers.after(delayMs, () => void this.connect().catch(() => {}));
+    const delayMs = Math.min(FIRST_RETRY_MS * 2 ** this.#retries++, LONGEST_RETRY_MS);
+    this.#cancelRetry = systemTimers.after(delayMs, () => void this.connect().catch(() => {}));
   }
 
   #fail(reason: string, { mayPass = true } = {}): void {
@@ -344,7 +344,7 @@ export class McpConnection implements McpConnectionLike {
     if (this.#closed) return;
     const text = [reason, this.#stderr.trim()].filter(Boolean).join("\n");
     this.#enter("error", this.#redact(text));
-    if (mayPass) this.#returnLater();
+    if (mayPass) this.#retryLater();
   }
 
   #redact(text: string): string {

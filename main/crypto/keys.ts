@@ -1,5 +1,5 @@
-// The keys of an account and of a password. The key pair for sharing is made from the vault key, so
-// every device with the vault key has it too.
+// Makes keys: for an account, for its devices, and from a password. The key pair for sharing is
+// made from the vault key, so every device with the vault key has it too.
 
 import {
   createPrivateKey,

@@ -66,7 +66,6 @@ export function shareNextRun<T>(operation: () => Promise<T>): () => Promise<T> {
   };
 }
 
-/** Returns whether the work ended within the limit. */
 export async function settledWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<false>((resolve) => {

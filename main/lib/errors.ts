@@ -31,12 +31,12 @@ export class RepeatableError extends Error {
 }
 
 /** There was no connection, so the request reached nobody and can be sent again. */
-const UNHEARD =
+const NOT_CONNECTED =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 
 function mayRepeat(error: unknown): boolean {
   const failure = (error ?? {}) as Record<string, unknown>;
-  if (failure.mayRepeat === true || UNHEARD.test(String(failure.code))) return true;
+  if (failure.mayRepeat === true || NOT_CONNECTED.test(String(failure.code))) return true;
   return Boolean(failure.cause) && mayRepeat(failure.cause);
 }
 

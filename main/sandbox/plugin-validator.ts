@@ -155,7 +155,7 @@ const HOOK_FIELDS: Record<string, string[]> = {
 };
 
 /** A hook with a misspelt field, such as "doc_types", would run after every change. */
-function hasSlip(hooks: PluginHooks = {}): boolean {
+function hasUnknownField(hooks: PluginHooks = {}): boolean {
   return Object.entries(hooks).some(([kind, list]: [string, object[]]) => {
     const known = Object.hasOwn(HOOK_FIELDS, kind) ? HOOK_FIELDS[kind]! : [];
     return !known.length || list.flatMap(Object.keys).some((field) => !known.includes(field));
@@ -163,7 +163,7 @@ function hasSlip(hooks: PluginHooks = {}): boolean {
 }
 
 function hookProblems(hooks: PluginHooks | undefined, grant: CapabilityGrant): string[] {
-  if (!areHooks(hooks) || hasSlip(hooks)) {
+  if (!areHooks(hooks) || hasUnknownField(hooks)) {
     return [
       "hooks must be {timers: [{impl, at?, everySeconds?: number, effects?: []}], onChange: [{impl, docTypes?: []}]}",
     ];

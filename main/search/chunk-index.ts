@@ -34,12 +34,12 @@ const SCRIPT_BORDER = new RegExp(
 const INVISIBLE_SEPARATOR = "\u2063";
 const MOST_UNSPACED_WORDS = 8;
 /** How many characters the excerpt shows on each side of a word. */
-const SNIPPET_SIGNS = 60;
+const SNIPPET_CHARS = 60;
 /** Only text without spaces makes longer passages, and their excerpts take far too long. */
-const MOST_SNIPPED_TOKENS = 1000;
+const SNIPPET_MAX_TOKENS = 1000;
 /** Only the rarest words of a question count for its weight. */
 const MOST_WEIGHED = 4;
-const ENOUGH_HOLDING = 50;
+const COMMON_WORD_PASSAGES = 50;
 /** The vector table returns no more at once. */
 const MOST_NEIGHBOURS = 4096;
 
@@ -309,14 +309,14 @@ export class ChunkIndex {
       .join(" OR ");
     if (match === "") return [];
 
-    const admitted = this.#admitted(filter);
+    const accepted = this.#filterSql(filter);
     const page = this.#database.all<{ id: number; snippet: string | null }>(
-      `SELECT id, iif(token_count > ${MOST_SNIPPED_TOKENS}, NULL, snippet(chunks_fts, 1, '', '', ' … ', 16)) AS snippet
+      `SELECT id, iif(token_count > ${SNIPPET_MAX_TOKENS}, NULL, snippet(chunks_fts, 1, '', '', ' … ', 16)) AS snippet
        FROM chunks_fts JOIN chunks ON id = chunks_fts.rowid
-       WHERE chunks_fts MATCH ? AND ${admitted.condition}
+       WHERE chunks_fts MATCH ? AND ${accepted.condition}
        ORDER BY rank LIMIT ?`,
       match,
-      ...admitted.values,
+      ...accepted.values,
       pageSize(limit),
     );
     const passing = this.#aboveKeywordFloor(
@@ -331,25 +331,25 @@ export class ChunkIndex {
           snippet?.replaceAll(INVISIBLE_SEPARATOR, "") ??
           textAround(this.chunkById(id)!.text, wordsOf(query)),
       }));
-    const within = this.#holdingUnspaced(query, filter, limit);
+    const within = this.#searchUnspaced(query, filter, limit);
     const further = within.filter(({ id }) => !hits.some((hit) => hit.id === id));
     return [...hits, ...further].slice(0, limit);
   }
 
   /** Passages that contain words of the query inside a clause without spaces, the best first. */
-  #holdingUnspaced(query: string, filter: SearchFilter, limit: number): KeywordHit[] {
+  #searchUnspaced(query: string, filter: SearchFilter, limit: number): KeywordHit[] {
     const words = unspacedWordsOf(query);
     if (words.length === 0) return [];
-    const admitted = this.#admitted(filter);
+    const accepted = this.#filterSql(filter);
     const held = words.map((word) => `${word.length} * (title LIKE ? OR text LIKE ?)`);
     // Unless all words have one character, a single one says as little as "the".
     const least = words.some((word) => word.length > 1) ? 2 : 1;
     const patterns = words.flatMap((word) => [`%${word}%`, `%${word}%`]);
     const rows = this.#database.all<{ id: number; text: string }>(
       `SELECT id, text, ${held.join(" + ")} AS held FROM chunks
-       WHERE ${admitted.condition} AND held >= ${least} ORDER BY held DESC, id DESC LIMIT ?`,
+       WHERE ${accepted.condition} AND held >= ${least} ORDER BY held DESC, id DESC LIMIT ?`,
       ...patterns,
-      ...admitted.values,
+      ...accepted.values,
       limit,
     );
     return rows.map(({ id, text }) => ({ id, snippet: textAround(text, words) }));
@@ -357,14 +357,14 @@ export class ChunkIndex {
 
   vectorSearch(vector: ArrayLike<number>, filter: SearchFilter, limit: number): VectorHit[] {
     if (!this.vectorReady) return [];
-    const admitted = this.#admitted(filter);
+    const accepted = this.#filterSql(filter);
     const blob = vectorBlob(vector);
     const count = Math.min(pageSize(limit), MOST_NEIGHBOURS);
     const near = this.#database.all<VectorHit>`SELECT rowid AS id, distance FROM chunks_vec
       WHERE embedding MATCH ${blob} AND k = ${count} ORDER BY distance`;
-    const passes = `SELECT 1 FROM chunks WHERE id = ? AND ${admitted.condition}`;
+    const passes = `SELECT 1 FROM chunks WHERE id = ? AND ${accepted.condition}`;
     const hits = near
-      .filter(({ id }) => this.#database.get(passes, id, ...admitted.values))
+      .filter(({ id }) => this.#database.get(passes, id, ...accepted.values))
       .slice(0, limit);
     if (hits.length === limit || near.length < count) return hits;
 
@@ -372,11 +372,11 @@ export class ChunkIndex {
     return this.#database.all<VectorHit>(
       `SELECT rowid AS id, distance FROM chunks_vec
        WHERE embedding MATCH ? AND k = ?
-         AND rowid IN (SELECT id FROM chunks WHERE embedded_hash IS NOT NULL AND ${admitted.condition})
+         AND rowid IN (SELECT id FROM chunks WHERE embedded_hash IS NOT NULL AND ${accepted.condition})
        ORDER BY distance`,
       blob,
       Math.min(limit, MOST_NEIGHBOURS),
-      ...admitted.values,
+      ...accepted.values,
     );
   }
 
@@ -402,7 +402,7 @@ export class ChunkIndex {
   }
 
   /** The filter in SQL. Applied only afterwards, it could leave no hits although there are more. */
-  #admitted(filter: SearchFilter): { condition: string; values: SqlValue[] } {
+  #filterSql(filter: SearchFilter): { condition: string; values: SqlValue[] } {
     const conditions = ["(expires_at IS NULL OR expires_at > ?)"];
     const values: SqlValue[] = [this.#stamp()];
     const given = "(SELECT value FROM json_each(?))";
@@ -430,9 +430,9 @@ export class ChunkIndex {
     // The index shortens words to a stem. That of "handy" is "handi", which doesn't begin
     // "Handyvertrag", but that of "handye" is "handy".
     const beginning = quoteFullText([parted(word).replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
-    const { length: holding } = this.#database.all`SELECT 1 FROM chunks_fts
-      WHERE chunks_fts MATCH ${quoted} LIMIT ${ENOUGH_HOLDING}`;
-    return holding < ENOUGH_HOLDING ? `${quoted} OR ${beginning}*` : quoted;
+    const { length: found } = this.#database.all`SELECT 1 FROM chunks_fts
+      WHERE chunks_fts MATCH ${quoted} LIMIT ${COMMON_WORD_PASSAGES}`;
+    return found < COMMON_WORD_PASSAGES ? `${quoted} OR ${beginning}*` : quoted;
   }
 
   // Leaves out passages that share only common words with the query.
@@ -587,8 +587,8 @@ function textAround(text: string, words: string[]): string {
   const lower = text.toLowerCase();
   const at =
     words.map((word) => lower.indexOf(word.toLowerCase())).find((place) => place >= 0) ?? 0;
-  const before = [...text.slice(0, at)].slice(-SNIPPET_SIGNS).join("");
-  const after = [...text.slice(at)].slice(0, SNIPPET_SIGNS).join("");
+  const before = [...text.slice(0, at)].slice(-SNIPPET_CHARS).join("");
+  const after = [...text.slice(at)].slice(0, SNIPPET_CHARS).join("");
   const isEnd = at + after.length === text.length;
   return `${before.length < at ? "… " : ""}${before}${after}${isEnd ? "" : " …"}`;
 }

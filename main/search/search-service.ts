@@ -34,7 +34,7 @@ export const PAGE_EXCERPT_CHARS = 600;
 // How long indexing may go on before other work gets a turn.
 const SLICE_MS = 10;
 // A search waits this long for an index that is being built, and answers with what is there.
-const INDEX_PATIENCE_MS = 3_000;
+const INDEX_WAIT_LIMIT_MS = 3_000;
 
 export interface SearchServiceOptions extends Omit<ChunkIndexOptions, "path"> {
   /** A damaged file is replaced by a new one. */
@@ -217,7 +217,7 @@ export class SearchService {
   async search(request: SearchRequest): Promise<SearchHit[]> {
     const { query, limit = DEFAULT_LIMIT, strategy = "hybrid" } = request;
     const filter = this.#filterOf(request);
-    if (this.#firstReadings.busy) await settledWithin(this.whenIndexed(), INDEX_PATIENCE_MS);
+    if (this.#firstReadings.busy) await settledWithin(this.whenIndexed(), INDEX_WAIT_LIMIT_MS);
     this.#onIndex((index) => index.purgeExpired());
 
     // The web comes first, so that the fetched pages are also searched by words.

@@ -24,7 +24,7 @@ const ADDRESS_FILE = "instance";
 
 const HANDOVER_LIMIT_MS = 3_000;
 /** Longer than the application ever takes to quit. */
-const PATIENCE_MS = 15_000;
+const CLAIM_LIMIT_MS = 15_000;
 const RETRY_MS = 50;
 const SQLITE_BUSY = 5;
 const SQLITE_NOTADB = 26;
@@ -36,7 +36,7 @@ export async function claimInstance(
 ): Promise<InstanceClaim | undefined> {
   const lock = join(profile, LOCK_FILE);
   const addressFile = join(profile, ADDRESS_FILE);
-  const deadline = performance.now() + PATIENCE_MS;
+  const deadline = performance.now() + CLAIM_LIMIT_MS;
   while (performance.now() < deadline) {
     const unlock = lockFile(lock);
     if (unlock) return holdProfile(addressFile, addressPrefix(lock), unlock);

@@ -32,7 +32,7 @@ export class LongValues {
         PRIMARY KEY (name, at)
       );
       DELETE FROM long_values WHERE name NOT IN (${inUse.join(" UNION ALL ")});
-      ${places.map(([table, column]) => letGo(table, column)).join("")}
+      ${places.map(([table, column]) => deletingTriggers(table, column)).join("")}
     `);
   }
 
@@ -107,7 +107,7 @@ export function sizeOf(column: string): string {
     (SELECT sum(length(part)) FROM long_values WHERE name = ${column}), length(${column}))`;
 }
 
-function letGo(table: string, column: string): string {
+function deletingTriggers(table: string, column: string): string {
   const long = `WHEN typeof(old.${column}) = 'text'`;
   const go = `BEGIN DELETE FROM long_values WHERE name = old.${column}; END;`;
   return `

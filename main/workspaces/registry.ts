@@ -7,7 +7,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } fro
 import { dirname, join } from "node:path";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
-import { dropKeptSnapshot } from "../account/snapshots-in-waiting.ts";
+import { dropKeptSnapshot } from "../account/kept-snapshots.ts";
 import type {
   KdfParams,
   Seen,

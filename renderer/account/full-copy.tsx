@@ -86,17 +86,17 @@ function useCatchingUp() {
   const { status, refresh } = useAccountStatus(["account-changed", "docs-changed", "sync-notice"]);
   const request = useRelayRequest(refresh);
   const [isOnAccountScreen, setOnAccountScreen] = useState(false);
-  const isBehind = isStranded(status);
+  const needsCopy = isStranded(status);
   const isArriving = status?.sync?.bootstrapPending === true;
   const { busy, error } = request;
   const ask = useEffectEvent(() => void request.request());
   // Asks automatically. The other devices show the request as soon as one of them is on.
   useEffect(() => {
-    if (!isBehind || busy) return;
+    if (!needsCopy || busy) return;
     const timer = setTimeout(() => ask(), error ? ASK_AGAIN_MS : ASK_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [isBehind, busy, error]);
-  return { ...request, isBehind, isArriving, refresh, isOnAccountScreen, setOnAccountScreen };
+  }, [needsCopy, busy, error]);
+  return { ...request, needsCopy, isArriving, refresh, isOnAccountScreen, setOnAccountScreen };
 }
 
 /**
@@ -169,16 +169,20 @@ export function BootstrapBanner() {
   );
 }
 
-const BEHIND = [{ id: "device", label: "This device is behind" }];
+const NEEDS_COPY = [{ id: "device", label: "This device is behind" }];
 
 /** The warning above the application, and then the result. The account screen has its own. */
 export function SyncBootstrapBar() {
-  const { isBehind, isArriving, isOnAccountScreen, doneText, setDoneText } =
+  const { needsCopy, isArriving, isOnAccountScreen, doneText, setDoneText } =
     useContext(CatchingUpContext)!;
-  const shown = useVisibleInterrupts("sync-bootstrap", isBehind ? BEHIND : [], (entry) => entry);
+  const shown = useVisibleInterrupts(
+    "sync-bootstrap",
+    needsCopy ? NEEDS_COPY : [],
+    (entry) => entry,
+  );
   // Without this message, the screens of a new device would just say that there is nothing.
   if (isArriving) return <Notice text={phaseLabel("bootstrapping")} />;
-  if (!isBehind && doneText) {
+  if (!needsCopy && doneText) {
     return <Notice tone="ok" text={doneText} onDismiss={() => setDoneText(null)} />;
   }
   if (shown.length === 0 || isOnAccountScreen) return null;

@@ -1,4 +1,4 @@
-// The notebook as a tree, and the new place of an item that was moved.
+// The notebook as a tree: the rows to draw, and the sort keys for an item that is moved.
 
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
@@ -87,7 +87,7 @@ export function isUnderFolder(
   return false;
 }
 
-/** Moves an item before another one or to the end. Items with equal keys get new ones. */
+/** The new sort keys when an item moves before another one or to the end. Equal keys change too. */
 export function sortKeysBefore(
   siblings: readonly DocumentHead[],
   movingId: string,

@@ -10,7 +10,6 @@ export interface Place {
   below: number;
 }
 
-/** The same place after the markdown has changed. */
 export function placeAfter(at: number, before: string, now: string): number {
   const changes = mergeText(undefined, plainBreaks(before), plainBreaks(now))?.changes ?? [];
   let shift = 0;

@@ -6,7 +6,7 @@ interface BoundaryProps {
   children: ReactNode;
   /** Shown in place of what failed. Without it, a message says that it failed. */
   instead?: ReactNode;
-  /** What the children show. When this changes, they are tried again. */
+  /** The data that the children show. After a failure, they are drawn again when it changes. */
   of?: unknown;
 }
 

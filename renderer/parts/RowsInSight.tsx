@@ -5,7 +5,6 @@ interface RowsInSightProps<Row> {
   rows: readonly Row[];
   keyOf: (row: Row) => string;
   children: (row: Row, index: number) => ReactNode;
-  /** The element that scrolls the rows. */
   scroller: RefObject<HTMLElement | null>;
   /** The height of each row, including the gap. */
   rowHeight: number | ((row: Row) => number);

@@ -18,7 +18,7 @@ const SINCE = "velmoraSplitSince";
 const NO_NOTE = { [STATE]: null, [RULES]: null, [NEXT]: null, [SINCE]: null };
 const NOTE_LIMIT = 1000;
 /** After this time, no device can still be working on the cut. */
-const SETTLED_MS = 5 * 60_000;
+const SPLIT_LIMIT_MS = 5 * 60_000;
 
 /** An id for a new event. Google allows the letters a to v and digits. */
 export function newEventId(): string {
@@ -125,7 +125,7 @@ export class SeriesSplits {
       for (const series of open) {
         const since = Date.parse(series.extendedProperties?.private?.[SINCE] ?? "") || 0;
         if (!series.id || !this.isOpen(series) || series.recurringEventId) continue;
-        this.#remember({ calendarId, seriesId: series.id, fromMs: since + SETTLED_MS });
+        this.#remember({ calendarId, seriesId: series.id, fromMs: since + SPLIT_LIMIT_MS });
       }
     }
     await this.finishOpen();

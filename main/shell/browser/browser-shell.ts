@@ -80,8 +80,8 @@ interface Target {
 
 interface Opening {
   window: WindowOptions;
-  /** Whether it is a question box, which can't reach the host. */
-  isBox: boolean;
+  /** Then it can't reach the host. */
+  isQuestionBox: boolean;
   resolve: (window: BrowserWindow) => void;
 }
 
@@ -147,7 +147,7 @@ export class BrowserShell implements DesktopShell {
   }
 
   windows(): ShellWindow[] {
-    return [...this.#open.values()].filter(({ isBox }) => !isBox);
+    return [...this.#open.values()].filter(({ isQuestionBox }) => !isQuestionBox);
   }
 
   openWindow(options: WindowOptions): Promise<ShellWindow> {
@@ -340,11 +340,11 @@ export class BrowserShell implements DesktopShell {
     this.#wakeTimer.unref();
   }
 
-  #openPage(url: string, window: WindowOptions, isBox = false): Promise<BrowserWindow> {
+  #openPage(url: string, window: WindowOptions, isQuestionBox = false): Promise<BrowserWindow> {
     return this.#openings.run(async () => {
       const devTools = await this.start();
       const opened = new Promise<BrowserWindow>((resolve) => {
-        this.#opening = { window, isBox, resolve };
+        this.#opening = { window, isQuestionBox, resolve };
       });
       const ahead = this.#ahead;
       this.#ahead = undefined;
@@ -402,7 +402,7 @@ export class BrowserShell implements DesktopShell {
   /** Uses this new window of the browser as the one that was asked for. */
   #adopt({ sessionId, targetId }: Target, url?: string): void {
     const devTools = this.#devTools as DevTools;
-    const { isBox, window: options, resolve } = this.#opening as Opening;
+    const { isQuestionBox, window: options, resolve } = this.#opening as Opening;
     this.#opening = undefined;
     const { pageUrl, backgroundColor } = options;
     const origin = pageUrl ? new URL(pageUrl).origin : PAGE_ORIGIN;
@@ -410,7 +410,7 @@ export class BrowserShell implements DesktopShell {
       devTools,
       sessionId,
       targetId,
-      isBox,
+      isQuestionBox,
       window: options,
       origin,
       key: this.#key,
@@ -424,8 +424,8 @@ export class BrowserShell implements DesktopShell {
     const ready = Promise.all([
       send("Page.enable"),
       send("Runtime.enable"),
-      !isBox && send("Runtime.addBinding", { name: this.#key }),
-      !isBox &&
+      !isQuestionBox && send("Runtime.addBinding", { name: this.#key }),
+      !isQuestionBox &&
         send("Page.addScriptToEvaluateOnNewDocument", {
           source: this.#pageScript(origin),
           runImmediately: true,
@@ -464,7 +464,7 @@ export class BrowserShell implements DesktopShell {
     if (!window) return;
     this.#open.delete(sessionId);
     window.markClosed();
-    if (window.isBox || this.#quitting || this.windows().length) return;
+    if (window.isQuestionBox || this.#quitting || this.windows().length) return;
     void this.#events.emit("all-closed", undefined);
   }
 

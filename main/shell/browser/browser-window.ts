@@ -25,8 +25,7 @@ interface BrowserWindowOptions {
   devTools: DevTools;
   sessionId: string;
   targetId: string;
-  /** Whether it is a question box. */
-  isBox: boolean;
+  isQuestionBox: boolean;
   window: WindowOptions;
   /** The origin of the page that may talk to the host. */
   origin: string;
@@ -40,7 +39,7 @@ interface BrowserWindowOptions {
 export class BrowserWindow implements ShellWindow {
   readonly targetId: string;
   readonly sessionId: string;
-  readonly isBox: boolean;
+  readonly isQuestionBox: boolean;
   readonly options: WindowOptions;
   readonly origin: string;
   /** Resolves when the page may load. */
@@ -61,7 +60,7 @@ export class BrowserWindow implements ShellWindow {
   constructor(options: BrowserWindowOptions) {
     this.targetId = options.targetId;
     this.sessionId = options.sessionId;
-    this.isBox = options.isBox;
+    this.isQuestionBox = options.isQuestionBox;
     this.options = options.window;
     this.#devTools = options.devTools;
     this.origin = options.origin;

@@ -41,7 +41,7 @@ export class DevTools {
     this.#process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
       env: { ...process.env, ...environment },
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-      // So Ctrl+C doesn't reach the browser, and the page stays open until the host has finished.
+      // Otherwise Ctrl+C would end the browser too, and the host still needs the page to finish.
       detached: process.platform !== "win32",
     });
     this.#toBrowser = this.#process.stdio[3] as Writable;

@@ -12,7 +12,6 @@ import {
 } from "./profile.ts";
 
 export interface BrowserLaunch {
-  /** The browser's program. */
   browser: string;
   /** The application's profile folder. The browser's own folder is inside. */
   profile: string;

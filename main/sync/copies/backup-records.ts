@@ -80,7 +80,6 @@ export function sealEntry(accountId: string, share: BackupShare, body: BackupEnt
   return JSON.stringify(entry);
 }
 
-/** Undefined if this isn't an entry of this account. */
 export function parseEntry(data: string, accountId: string): BackupEntry | undefined {
   const entry = parseRecord(data);
   const isEntry =

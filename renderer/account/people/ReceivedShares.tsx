@@ -10,7 +10,7 @@ import { ROLE_TEXT } from "./SharedWithYou.tsx";
 
 const KIND_TEXT = { folder: "Folder", list: "List", tag: "To-dos with a tag" };
 
-/** Everything that other people share with this account, with buttons for leaving it. */
+/** Everything that other people share with this account, each with a button for leaving it. */
 export function ReceivedShares() {
   const { answer, refresh } = useHostAnswer(
     () => assistant.sharesReceived(),

@@ -76,7 +76,7 @@ const OpenWikiLink = createContext<((target: string) => void) | undefined>(undef
 /** Where the text of a piece begins in the note. */
 const PieceStart = createContext(0);
 
-/** An element that stores where its text begins in the note. */
+/** Makes a component for this tag that also notes where its text begins in the note. */
 const placed = (Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6" | "p" | "li") =>
   function Placed({
     node,
@@ -112,7 +112,7 @@ const COMPONENTS: Components = {
 
 interface NoteMarkdownProps {
   text: string;
-  /** This should always be the same function, because a new one draws the whole page again. */
+  /** Pass the same function each time, because a new one draws the whole page again. */
   onOpenWikiLink?: (target: string) => void;
 }
 

@@ -42,7 +42,7 @@ export function EventPopover(props: EventPopoverProps) {
     };
   }, [opener]);
 
-  // Kept inside its own screen, so that the assistant beside it never covers it.
+  // Keeps the popover inside the calendar, so that the assistant beside that never covers it.
   useLayoutEffect(() => {
     const element = box.current;
     const screen = element?.offsetParent as HTMLElement | null;
@@ -68,7 +68,7 @@ export function EventPopover(props: EventPopoverProps) {
   const when = isAllDay(doc) ? allDayRange(doc) : timedRange(doc);
   const act = (choice: "Edit" | "Delete", scope: EditScope) =>
     choice === "Edit" ? props.onEdit(scope) : props.onDelete(scope);
-  const start = (choice: "Edit" | "Delete") => (rule ? setAsking(choice) : act(choice, "series"));
+  const choose = (choice: "Edit" | "Delete") => (rule ? setAsking(choice) : act(choice, "series"));
   return (
     <div ref={box} className="popover event-popover" role="dialog" aria-label={doc.title}>
       <h3>
@@ -117,10 +117,10 @@ export function EventPopover(props: EventPopoverProps) {
         )}
         {editable && !asking && (
           <>
-            <Button small onClick={() => start("Edit")}>
+            <Button small onClick={() => choose("Edit")}>
               Edit
             </Button>
-            <Button small look="danger" onClick={() => start("Delete")}>
+            <Button small look="danger" onClick={() => choose("Delete")}>
               Delete
             </Button>
           </>

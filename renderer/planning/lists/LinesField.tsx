@@ -33,7 +33,7 @@ export function LinesField(props: LinesFieldProps) {
   const { autoFocus, selectAll } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   /** Set after Enter and Escape. They remove the field, which makes it lose the focus. */
-  const isSettled = useRef(false);
+  const isDone = useRef(false);
   const isTyped = useRef(false);
   const leave = useEffectEvent(() => onLeave?.());
   // If a shortcut opens another screen, the field disappears without losing the focus first.
@@ -64,7 +64,7 @@ export function LinesField(props: LinesFieldProps) {
         placeholder={placeholder}
         value={value}
         onChange={(event) => {
-          isSettled.current = false;
+          isDone.current = false;
           isTyped.current = true;
           onChange(event.target.value);
         }}
@@ -74,14 +74,14 @@ export function LinesField(props: LinesFieldProps) {
           if (!isCommit && event.key !== "Escape") return;
           event.preventDefault();
           event.stopPropagation();
-          isSettled.current = true;
+          isDone.current = true;
           isTyped.current = false;
           if (isCommit) onCommit();
           else onCancel();
         }}
         onBlur={() => {
           isTyped.current = false;
-          if (!isSettled.current) onLeave?.();
+          if (!isDone.current) onLeave?.();
         }}
       />
     </span>

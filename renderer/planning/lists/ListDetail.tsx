@@ -33,7 +33,6 @@ interface ListDetailProps {
   lists: readonly ListDoc[];
   /** The list was just created, so the focus goes to the field for its first item. */
   isBegun: boolean;
-  /** The list is shared with this account for reading only. */
   isReadOnly: boolean;
   /** The share's id if the list is shared by somebody else. */
   receivedAs: string | null;

@@ -65,7 +65,6 @@ export const NEW_TODO = "todo";
 interface TodoFormPanelProps {
   /** The complete to-do as it was opened; null for a new one. */
   editing: Document<TodoData> | null;
-  /** The to-do is shared with this account for reading only. */
   isReadOnly: boolean;
   knownTags: readonly string[];
   onClose: () => void;
