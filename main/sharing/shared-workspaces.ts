@@ -283,10 +283,6 @@ export class SharedWorkspaces {
     if (memos.isDeleted(memberWorkspaceId(owner, workspace, inviteId))) {
       throw new Error("This invite was used before. Ask for a new one.");
     }
-    // Otherwise the others would get nothing, although the user has agreed.
-    if (sharedCopy && !this.#deps.engineFor(sharedCopy)) {
-      throw new Error("Your copy is closed. Open it first, and then join.");
-    }
     const ownerEmail = invite.fromEmail ?? undefined;
     const place: Join = { owner, ownerEmail, workspace, inviteId, name, icon };
     const accept = async () => {

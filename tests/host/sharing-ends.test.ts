@@ -233,11 +233,6 @@ test("a member has a copy of everything, even if they had never opened the works
   await ben.laptop.page.syncNow();
   await ben.laptop.page.sharedWorkspaceLeave(id);
   await ben.laptop.page.syncNow();
-  await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
-  const again = await first(() => ben.laptop.page.sharedWorkspaceInvites());
-  await expect(ben.laptop.page.sharedWorkspaceAccept(again.id, again.copyId)).rejects.toThrow(
-    "Open it first",
-  );
   await ben.laptop.page.workspaceSwitch(id);
   await eventually(async () => expect(await ben.laptop.titles()).toEqual(["Route"]));
   // His next computer gets it from his own log.
