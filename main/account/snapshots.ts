@@ -279,8 +279,8 @@ export class Snapshots {
 
   async importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
     const content = this.#open(bytes);
-    // The server could send the copy of a private workspace for a shared one.
-    if (content.single && content.single.workspace !== into) {
+    // The server could send the copy of a private workspace for a shared one, or a copy of all.
+    if (content.single?.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
     this.#account.plans.takeOverGuests(into, content.single?.guests);

@@ -156,25 +156,29 @@ test("a copy counts only when a computer of the account made it, for the workspa
 
   const readable = await desk.page.syncRelayRequest();
   const { accountId } = await desk.page.accountStatus();
-  const copy = { v: 1, accountId, upToSeq: 0, createdAt: "", docs: [] };
-  await send(readable.id, Buffer.from(JSON.stringify(copy)));
+  const plain = { v: 1, accountId, upToSeq: 0, createdAt: "", docs: [] };
+  await send(readable.id, Buffer.from(JSON.stringify(plain)));
   await expect(desk.page.syncRelayAwait(readable.id)).rejects.toThrow(
     "did not come from one of your devices",
   );
 
-  const { id } = await desk.page.syncRelayRequest();
-  await laptop.page.syncRelayServe(id);
-  const database = openDatabase(join(dataDir, "account-server.db"));
-  const { data } = database
-    .prepare("SELECT data FROM transfer_chunks WHERE transfer = ?")
-    .get(id) as { data: Uint8Array };
-  database.close();
-  await desk.page.syncRelayAwait(id);
+  const copies: Uint8Array[] = [];
+  for (const isOfAll of [false, true]) {
+    const { id } = await desk.page.syncRelayRequest(isOfAll);
+    await laptop.page.syncRelayServe(id);
+    const database = openDatabase(join(dataDir, "account-server.db"));
+    const chunks = database.prepare("SELECT data FROM transfer_chunks WHERE transfer = ?");
+    copies.push((chunks.get(id) as { data: Uint8Array }).data);
+    database.close();
+    await desk.page.syncRelayAwait(id);
+  }
 
   await desk.page.workspaceCreate({ name: "Trip" });
-  const other = await desk.page.syncRelayRequest();
-  await send(other.id, data);
-  await expect(desk.page.syncRelayAwait(other.id)).rejects.toThrow("of another workspace");
+  for (const copy of copies) {
+    const other = await desk.page.syncRelayRequest();
+    await send(other.id, copy);
+    await expect(desk.page.syncRelayAwait(other.id)).rejects.toThrow("of another workspace");
+  }
   expect(await desk.titles()).toEqual([]);
 });
 
