@@ -26,7 +26,7 @@ export interface IdentityProvider {
 export interface Identity {
   issuer: string;
   subject: string;
-  /** Present only when the provider has verified it. */
+  /** Set only if the provider has verified it. */
   email: string | null;
 }
 

@@ -56,8 +56,8 @@ export async function completeChat(
   }
   // Without this, a streamed answer doesn't say how many tokens it has cost.
   const usage = request.stream === true ? { stream_options: { include_usage: true } } : {};
-  const gone = new AbortController();
-  response.on("close", () => gone.abort());
+  const hangUp = new AbortController();
+  response.on("close", () => hangUp.abort());
 
   let answer: Response;
   try {
@@ -65,10 +65,10 @@ export async function completeChat(
       method: "POST",
       headers: { "content-type": "application/json", ...keyHeader(options) },
       body: JSON.stringify({ ...request, ...usage, model }),
-      signal: gone.signal,
+      signal: hangUp.signal,
     });
   } catch (error) {
-    if (gone.signal.aborted) return;
+    if (hangUp.signal.aborted) return;
     const message = `The language model server cannot be reached: ${errorText(error)}`;
     throw new Refusal(502, message, "upstream");
   }
@@ -84,7 +84,7 @@ export async function completeChat(
   try {
     await forwardAnswer(answer, response);
   } catch (error) {
-    if (gone.signal.aborted) return;
+    if (hangUp.signal.aborted) return;
     const message = `The language model server broke off: ${errorText(error)}`;
     response.write(`\n\ndata: ${JSON.stringify({ error: { message } })}\n\n`);
   }

@@ -24,7 +24,7 @@ const LIFE_MS = 10 * MINUTE_MS;
 
 /** Tokens that work once and only for a short time, each with a value: for forms and sign-ins. */
 export class OneTime<Value> {
-  readonly #held = new Map<string, { value: Value; expiresMs: number }>();
+  readonly #entries = new Map<string, { value: Value; expiresMs: number }>();
   readonly #now: () => number;
   readonly #lifeMs: number;
 
@@ -34,18 +34,18 @@ export class OneTime<Value> {
   }
 
   issue(value: Value): string {
-    for (const [token, { expiresMs }] of this.#held) {
-      if (expiresMs <= this.#now()) this.#held.delete(token);
+    for (const [token, { expiresMs }] of this.#entries) {
+      if (expiresMs <= this.#now()) this.#entries.delete(token);
     }
     const token = randomBytes(24).toString("base64url");
-    this.#held.set(token, { value, expiresMs: this.#now() + this.#lifeMs });
+    this.#entries.set(token, { value, expiresMs: this.#now() + this.#lifeMs });
     return token;
   }
 
   take(token: string | null): Value | undefined {
-    const held = this.#held.get(token ?? "");
-    this.#held.delete(token ?? "");
-    return held && held.expiresMs > this.#now() ? held.value : undefined;
+    const entry = this.#entries.get(token ?? "");
+    this.#entries.delete(token ?? "");
+    return entry && entry.expiresMs > this.#now() ? entry.value : undefined;
   }
 }
 

@@ -45,7 +45,6 @@ export interface Route {
   handle: (call: SignedInCall, prepared: unknown) => Answer;
 }
 
-/** A route for signed-in devices. */
 export function route<Prepared = undefined>(
   method: string,
   path: string,

@@ -225,7 +225,6 @@ export interface Store {
   one<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Row | undefined;
   all<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Row[];
   each<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Iterable<Row>;
-  /** Returns the number of changed rows. */
   run(sql: TemplateStringsArray, ...values: SqlValue[]): number;
   transaction<T>(work: () => T): T;
   /** The key for the tokens of this server. */

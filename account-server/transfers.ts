@@ -92,9 +92,9 @@ export function transferRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/sync/transfers/:id/complete", (call) => {
       const row = transferToServe(call);
       const count = indexOf(call.body.chunks);
-      const held = store.all`SELECT idx FROM transfer_chunks
+      const arrived = store.all`SELECT idx FROM transfer_chunks
         WHERE transfer = ${row.id} AND device = ${call.device} AND idx < ${count}`;
-      if (count === 0 || held.length < count) {
+      if (count === 0 || arrived.length < count) {
         throw new Refusal(409, "A part of this copy is missing.", "incomplete");
       }
       store.run`UPDATE transfers

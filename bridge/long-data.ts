@@ -7,7 +7,6 @@
 import { partsOfText } from "../shared/long-addresses.ts";
 
 export interface DataPart {
-  /** The picture's name. */
   name: string;
   letters: string;
   isLast: boolean;
@@ -62,10 +61,10 @@ export class LongData {
    */
   retireOldest(most: number): string[] {
     let letters = 0;
-    const isLeft = ({ data }: { data: string }) => (letters += data.length) > most;
-    const left = this.#named.toReversed().filter(isLeft);
-    this.#named = this.#named.filter((one) => !left.includes(one));
-    return left.map(({ name }) => name);
+    const isRetired = ({ data }: { data: string }) => (letters += data.length) > most;
+    const retired = this.#named.toReversed().filter(isRetired);
+    this.#named = this.#named.filter((one) => !retired.includes(one));
+    return retired.map(({ name }) => name);
   }
 }
 

@@ -92,8 +92,8 @@ function preferenceScore(document: Document, preference: CalendarPreference): nu
   if (defaultHome?.kind !== "mcp" || defaultHome.serverId !== serverId) return score;
   if (defaultHome.calendarId === (calendarId ?? STAND_IN)) return score + 300;
   // On another device, the connection with this id may belong to somebody else's account.
-  const heard = writableTargets?.some((target) => target.serverId === serverId);
-  return !heard || writable ? score + 200 : score;
+  const hasAnswered = writableTargets?.some((target) => target.serverId === serverId);
+  return !hasAnswered || writable ? score + 200 : score;
 }
 
 /** Keeps one document for each event, ordered by start. It lists the event's other copies. */

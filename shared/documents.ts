@@ -25,7 +25,7 @@ export interface DocumentInput {
   data?: DocumentData;
   tags?: string[];
   space?: string;
-  /** Only given when a document with an id of its own is carried over from elsewhere. */
+  /** Only set when a document with an id of its own is carried over from elsewhere. */
   id?: string;
   createdAt?: string;
   updatedAt?: string;

@@ -579,13 +579,13 @@ export function eventRuleSummary(rule: EventRule | undefined): DocumentData {
 /** The times as people say them: an all-day event ends on its last day. */
 export function eventTimesSummary(event: DocumentData): DocumentData {
   const { start, end, seriesStart, seriesEnd } = bareAllDayData(event);
-  const said = (time: unknown) =>
+  const lastDay = (time: unknown) =>
     typeof time === "string" && isDateOnly(time) ? addDaysKey(time, -1) : time;
   return {
     day: weekdayOf(start),
     start,
-    ...(end ? { end: typeof start === "string" && isDateOnly(start) ? said(end) : end } : {}),
+    ...(end ? { end: typeof start === "string" && isDateOnly(start) ? lastDay(end) : end } : {}),
     series_start: seriesStart,
-    ...(seriesEnd !== undefined && { series_end: said(seriesEnd) }),
+    ...(seriesEnd !== undefined && { series_end: lastDay(seriesEnd) }),
   };
 }

@@ -58,7 +58,7 @@ export interface EndedShare {
   title: string;
   /** The owner's address, if the share was accepted on this device. */
   email?: string;
-  /** Given when the user can still read the contents but no longer change them. */
+  /** Set when the user can still read the contents but no longer change them. */
   kind?: ReceivedShare["kind"];
   /** This account got a new key, and the contents are now a copy of the user's own. */
   isOwnCopy?: true;

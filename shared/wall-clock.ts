@@ -74,16 +74,16 @@ function zoneClock(zone: string): WallClock {
   // Asking the platform is slow: once for each day, and for each time only when the clock
   // changes on that day.
   const offsets = new Map<number, number>();
-  const asked = (ms: number) => wallClockMs(ms, zone) - Math.floor(ms / 1000) * 1000;
+  const askOffset = (ms: number) => wallClockMs(ms, zone) - Math.floor(ms / 1000) * 1000;
   const atStartOf = (day: number) => {
     let offset = offsets.get(day);
-    if (offset === undefined) offsets.set(day, (offset = asked(day * DAY_MS)));
+    if (offset === undefined) offsets.set(day, (offset = askOffset(day * DAY_MS)));
     return offset;
   };
   const offsetAt = (ms: number) => {
     const day = Math.floor(ms / DAY_MS);
     const offset = atStartOf(day);
-    return offset === atStartOf(day + 1) ? offset : asked(ms);
+    return offset === atStartOf(day + 1) ? offset : askOffset(ms);
   };
   return {
     wallAt: (ms) => ms + offsetAt(ms),

@@ -39,7 +39,7 @@ export interface PublicWorkspace {
   pendingSetup: boolean;
   shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail">;
   ended?: EndedSharing;
-  /** Given while the files here still have an earlier password. */
+  /** Set while the files here still have an earlier password. */
   earlierPassword?: EarlierPassword;
 }
 

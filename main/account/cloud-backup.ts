@@ -207,13 +207,13 @@ export class CloudBackup implements PlatformCopies {
     }
     if (this.#account.session !== session) throw new Error("Signed out during the backup");
     const payload = this.#snapshots.accountSnapshotPayload({ carried });
-    const held = new Set(payload.workspaces.map(({ partition }) => partition));
+    const included = new Set(payload.workspaces.map(({ partition }) => partition));
     return {
       bytes: protectSnapshot(payload, { kind: "vault" }, vaultKey),
       marks: payload.workspaces.flatMap(({ partition, body }) =>
         this.#mark(partition, body.upToSeq),
       ),
-      missing: unreadable.filter((id) => !held.has(id)),
+      missing: unreadable.filter((id) => !included.has(id)),
     };
   }
 

@@ -44,7 +44,7 @@ export class TimerRelay {
   readonly #options: TimerRelayOptions;
   readonly #waiting = new Map<string, () => void>();
   /** For each timer, the last report to the server. */
-  readonly #said = new Map<string, string>();
+  readonly #lastReports = new Map<string, string>();
 
   constructor(options: TimerRelayOptions) {
     this.#options = options;
@@ -54,7 +54,7 @@ export class TimerRelay {
     const { timers = systemTimers } = this.#options;
     const key = [partition.owner ?? "", partition.workspace, id].join("|");
     const document = store.get(id);
-    if (document ? document.type !== "timer" : !this.#said.has(key)) return;
+    if (document ? document.type !== "timer" : !this.#lastReports.has(key)) return;
 
     this.#waiting.get(key)?.();
     const cancel = timers.after(DELAY_MS, () => {
@@ -75,13 +75,13 @@ export class TimerRelay {
     try {
       const document = store.get(id);
       // The timer was created and deleted before the server knew of it.
-      if (!document && !this.#said.has(key)) return;
+      if (!document && !this.#lastReports.has(key)) return;
       const body = timerRelayBody(document, id, now());
       if (!body) return;
-      const said = fingerprintOf(body);
-      if (said === this.#said.get(key)) return;
-      if (body.status === "ended") this.#said.delete(key);
-      else this.#said.set(key, said);
+      const fingerprint = fingerprintOf(body);
+      if (fingerprint === this.#lastReports.get(key)) return;
+      if (body.status === "ended") this.#lastReports.delete(key);
+      else this.#lastReports.set(key, fingerprint);
       send({ ...body, workspace, ...(owner && { owner }) }).catch(report);
     } catch (error) {
       report(error);
@@ -110,8 +110,8 @@ function timerRelayBody(
 
   const audience = audienceOf(data);
   if (status === "paused") {
-    const left = typeof data.remainingMs === "number" ? Math.max(0, data.remainingMs) : 0;
-    return { ...timer, status, remainingMs: left, ...audience };
+    const remainingMs = typeof data.remainingMs === "number" ? Math.max(0, data.remainingMs) : 0;
+    return { ...timer, status, remainingMs, ...audience };
   }
   const endsAt = readMs(data.endsAt);
   if (status === "running" && endsAt !== undefined) {

@@ -198,8 +198,11 @@ export class VaultKeyRequests {
     };
     const wait = { pollMs: POLL_MS / 2, timeoutMs: SHOWN_KEY_TIMEOUT_MS, now, timers };
     const shown = await pollUntil(findKey, { ...wait, isStopped: () => account.isClosed });
-    const gone = { ok: false, message: `“${deviceName}” no longer asks for the key.` } as const;
-    if (!shown) return gone;
+    const ended = {
+      ok: false,
+      message: `“${deviceName}” no longer asks for the key.`,
+    } as const;
+    if (!shown) return ended;
 
     const secret = secretBetween(keyPair, shown.publicKey);
     const code = confirmationCode(secret, keyPair.publicKeyB64, shown.publicKey);
@@ -209,7 +212,7 @@ export class VaultKeyRequests {
     const isStopped = () => account.isClosed || asking.signal.aborted;
     void pollUntil(isGone, { ...wait, timeoutMs: REQUEST_TIMEOUT_MS, isStopped }).then(end, end);
     const isTheirs = await isOwnDevice(account, code, deviceName, asking.signal);
-    if (asking.signal.aborted) return gone;
+    if (asking.signal.aborted) return ended;
     end();
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
     if (!isTheirs) return transport.denyVaultKeyRequest(shown.id);

@@ -71,15 +71,15 @@ export function memoryBlock(documents: Document[]): string | undefined {
   if (claims.length === 0) return undefined;
 
   const lines: string[] = [];
-  let left = MEMORY_BLOCK_CHAR_CAP;
+  let charsLeft = MEMORY_BLOCK_CHAR_CAP;
   for (const claim of claims) {
     const shown =
       claim.length > MEMORY_CLAIM_CHARS
         ? `${excerpt(claim, MEMORY_CLAIM_CHARS, MEMORY_CLAIM_CHARS - 1, "").trimEnd()}…`
         : claim;
-    if (shown.length > left) break;
+    if (shown.length > charsLeft) break;
     lines.push(`- ${shown}`);
-    left -= shown.length;
+    charsLeft -= shown.length;
   }
 
   const hidden = claims.length - lines.length;

@@ -150,7 +150,7 @@ const FACTS_SHARE = 1 / 8;
 export interface PreparedContext {
   messages: TaskMessage[];
   tokens: number;
-  /** Given if the conversation was condensed in this step. The caller stores the record. */
+  /** Set if the conversation was condensed in this step. The caller stores the record. */
   compaction?: Compaction;
 }
 

@@ -306,8 +306,8 @@ class StreamedAnswer {
   }
 
   #addText(text: string): void {
-    const left = Math.max(MAX_ANSWER_LENGTH - this.#length, 0);
-    const piece = excerpt(text, left, left, "");
+    const lettersLeft = Math.max(MAX_ANSWER_LENGTH - this.#length, 0);
+    const piece = excerpt(text, lettersLeft, lettersLeft, "");
     if (!piece) return;
     this.#length += text.length;
     this.#onDelta?.(piece, this.#text === null);

@@ -150,14 +150,14 @@ function writeListing(
   }
 
   if (prune) {
-    const gone = existing.filter(
+    const unlisted = existing.filter(
       (copy) =>
         !written.has(copy.id) &&
         !listed.has(copy.data.uid as string) &&
         !unread.has(copy.data.calendarId) &&
         covers(copy),
     );
-    counts.removed = deleteAll(store, gone);
+    counts.removed = deleteAll(store, unlisted);
   }
   return counts;
 }

@@ -84,13 +84,13 @@ export class McpHost implements Connections {
 
   /** The tools of every connected server. */
   tools(): ServerTool[] {
-    const taken = new Set<string>();
+    const usedNames = new Set<string>();
     return this.list()
       .filter(({ status }) => status === "connected")
       .flatMap((connection) =>
         connection.tools.map((tool) => {
-          const name = freeName(wireToolName(connection.config.id, tool.name), taken);
-          taken.add(name);
+          const name = freeName(wireToolName(connection.config.id, tool.name), usedNames);
+          usedNames.add(name);
           return {
             ...tool,
             name,

@@ -21,12 +21,12 @@ export function serverFailureText(error: unknown): string {
   // If an answer has the wrong form, the library lists every broken rule, which may fill pages.
   if (isRecord(error) && Array.isArray(error.issues)) error = new SyntaxError();
   if (error instanceof SyntaxError) return "The server's answer doesn't have the form of one";
-  const told = errorText(error);
-  const text = told.replace(/^((MCP error -?\d+|Streamable HTTP error|SSE error|Error): )+/, "");
+  const message = errorText(error);
+  const text = message.replace(/^((MCP error -?\d+|Streamable HTTP error|SSE error|Error): )+/, "");
   if (/^(terminated|Connection closed)$/.test(text)) return "The server ended the connection";
   if (text === "Request timed out") return "The server didn't answer in time";
   // This text comes from the server itself, with its own error number.
-  if (told.startsWith("MCP error ")) return text;
+  if (message.startsWith("MCP error ")) return text;
   // One of the transports repeats the error that caused this one.
   if (text.startsWith("Couldn't reach ")) return text.replace(/: TypeError: .*/s, "");
   const [, target] = /Redirect to (\S+) not followed/.exec(text) ?? [];

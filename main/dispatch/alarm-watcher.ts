@@ -141,9 +141,9 @@ export class AlarmWatcher extends RingWatcher {
     if (this.isForOthers(doc)) return quiet ? undefined : this.notifyOnce(doc);
     if (unheard && !quiet) this.perform(NOTIFY_EFFECTS, doc);
     if (unheard || quiet) {
-      const spent = this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now()));
-      this.arm(spent);
-      this.deps.onCompleted?.(spent);
+      const afterRing = this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now()));
+      this.arm(afterRing);
+      this.deps.onCompleted?.(afterRing);
       return;
     }
 

@@ -297,8 +297,8 @@ export class DocumentStore implements SyncableStore {
 
   /** A script may have read several versions. It gets the one on which `written` is based. */
   readBody(taskId: string, id: string, written?: string): string | undefined {
-    const held = this.#heldReads.get(taskId);
-    if (held) return held.sourceOf(id, written);
+    const scriptReads = this.#heldReads.get(taskId);
+    if (scriptReads) return scriptReads.sourceOf(id, written);
     const [body] = this.#database.column`SELECT body FROM read_bodies
       WHERE task_id = ${taskId} AND document_id = ${id}`;
     return body;
@@ -306,8 +306,8 @@ export class DocumentStore implements SyncableStore {
 
   /** If the task has written the text itself, `source` is the earlier text on which it is based. */
   rememberRead(taskId: string, id: string, body: string, source?: string): void {
-    const held = this.#heldReads.get(taskId);
-    if (held) return held.remember(id, body, source);
+    const scriptReads = this.#heldReads.get(taskId);
+    if (scriptReads) return scriptReads.remember(id, body, source);
     if (this.readBody(taskId, id) === body) return;
     this.transaction(() => {
       this.#run`INSERT OR REPLACE INTO read_bodies

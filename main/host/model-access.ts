@@ -152,14 +152,14 @@ function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLo
   const signedIn = (client: StreamingModelClient): ModelClient => ({
     complete: async ({ conversation_id, ...request }) => {
       if (!(await isSignedIn())) throw new PermanentError(SIGNED_OUT_MESSAGE);
-      const asked = {
+      const sent = {
         ...request,
         model: modelFor(request.model),
         // Other servers refuse fields that they don't know.
         ...(conversation_id && isAccountServer(server.url) && { conversation_id }),
       };
       try {
-        return await telling(() => client.complete(asked));
+        return await telling(() => client.complete(sent));
       } catch (error) {
         // The account server's own message is for the person who runs it.
         if (saysNoModel(error)) throw new PermanentError(noModelMessage());

@@ -24,9 +24,9 @@ export class PairLinks {
   }
 
   take(): string | null {
-    const taken = this.#waiting ?? null;
+    const link = this.#waiting ?? null;
     this.#waiting = undefined;
-    return taken;
+    return link;
   }
 
   #receive(argv: string[]): boolean {

@@ -59,7 +59,6 @@ export function writeJson(path: string, value: unknown, options?: WriteOptions):
   writeFileAtomic(path, JSON.stringify(value, null, 2), options);
 }
 
-/** Undefined if the file doesn't exist. */
 export function readIfThere(path: string): Buffer | undefined {
   try {
     return readFileSync(path);

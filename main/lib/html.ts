@@ -76,8 +76,8 @@ function withoutUnread(html: string): string {
 /** Many older pages aren't in UTF-8 and would lose their umlauts. */
 export function decodePage(bytes: ArrayBuffer, headers: Headers): string {
   const beginning = new TextDecoder("latin1").decode(bytes.slice(0, 1024));
-  const said = `${headers.get("content-type")} ${beginning}`;
-  const [, charset = "utf-8"] = /charset\s*=\s*["']?([\w-]+)/i.exec(said) ?? [];
+  const declaration = `${headers.get("content-type")} ${beginning}`;
+  const [, charset = "utf-8"] = /charset\s*=\s*["']?([\w-]+)/i.exec(declaration) ?? [];
   try {
     return new TextDecoder(charset).decode(bytes);
   } catch {

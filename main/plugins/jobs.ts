@@ -162,12 +162,12 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   if (!at && !everyMinutes && !everySeconds) {
     throw new PluginError("provide at (ISO-8601) and/or every_minutes/every_seconds");
   }
-  const asked = (textsOf(input.effects) ?? []).flatMap(
+  const wanted = (textsOf(input.effects) ?? []).flatMap(
     (effect) => choiceOf(effect, JOB_EFFECTS, "effects") ?? [],
   );
   // A prompt produces something to read, so without other instructions it ends with a notification.
   const isLeftOut = textsOf(input.effects) === undefined;
-  const effects = isLeftOut && prompt ? ["system-notification" as const] : asked;
+  const effects = isLeftOut && prompt ? ["system-notification" as const] : wanted;
   const missedPolicy = choiceOf(input.missed_policy, MISSED_POLICIES, "missed_policy");
 
   const last = filledText(input.until);

@@ -52,7 +52,7 @@ export function resolveFolderRef(
 
   const [titled, ...others] = store.list({ type: FOLDER_TYPE, title: wanted, space });
   if (!titled) {
-    throw new PluginError(`no folder titled "${wanted}". ${foldersThere(store, wanted, space)}`);
+    throw new PluginError(`no folder titled "${wanted}". ${folderHint(store, wanted, space)}`);
   }
   if (others.length) {
     const ids = idsOf([titled, ...others]);
@@ -81,8 +81,8 @@ function folderAtPath(store: SyncableStore, path: string, space?: string): Docum
       );
     }
     if (!found[0]) {
-      const there = foldersThere(store, segment, space);
-      throw new PluginError(`no folder path "${path}" (missing "${segment}"). ${there}`);
+      const hint = folderHint(store, segment, space);
+      throw new PluginError(`no folder path "${path}" (missing "${segment}"). ${hint}`);
     }
     level = found[0];
   }
@@ -90,9 +90,9 @@ function folderAtPath(store: SyncableStore, path: string, space?: string): Docum
   return level;
 }
 
-function foldersThere(store: SyncableStore, wanted: string, space?: string): string {
-  const there = insteadOf(wanted, store.list({ type: FOLDER_TYPE, space }));
-  return `${there} folder_create makes a new one; without a folder, leave it out.`;
+function folderHint(store: SyncableStore, wanted: string, space?: string): string {
+  const folders = insteadOf(wanted, store.list({ type: FOLDER_TYPE, space }));
+  return `${folders} folder_create makes a new one; without a folder, leave it out.`;
 }
 
 function idsOf(documents: Document[]): string {

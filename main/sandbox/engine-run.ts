@@ -328,10 +328,10 @@ export class EngineRun {
 
   #describe(error: QuickJSHandle): Thrown {
     const vm = this.#vm;
-    const told = this.#slice(() => vm.callFunction(this.#harness!.describe, vm.undefined, error));
+    const reply = this.#slice(() => vm.callFunction(this.#harness!.describe, vm.undefined, error));
     // Describing the error may fail too, by chance or on purpose.
-    if (told.error) return { name: "Error", message: "the script threw something unreadable" };
-    return JSON.parse(vm.getString(told.value)) as Thrown;
+    if (reply.error) return { name: "Error", message: "the script threw something unreadable" };
+    return JSON.parse(vm.getString(reply.value)) as Thrown;
   }
 }
 

@@ -175,11 +175,11 @@ export async function takeOverTimers(store: DocumentStore, options: TakeOver): P
       return isElsewhere && mayRun(plugin) ? [{ plugin, timersOn }] : [];
     });
   const ours = elsewhere().filter(({ timersOn }) => isOurs(timersOn));
-  const left = await gone(ours.map(({ timersOn }) => timersOn.device));
+  const removed = await gone(ours.map(({ timersOn }) => timersOn.device));
   const free = () =>
     elsewhere().filter(({ timersOn }) =>
       // About other people's devices we only know whether the workspace is still shared.
-      isOurs(timersOn) ? left.has(timersOn.device) : !isShared(),
+      isOurs(timersOn) ? removed.has(timersOn.device) : !isShared(),
     );
   // Another device may have taken them over already.
   if (free().length === 0 || !(await catchUp())) return;

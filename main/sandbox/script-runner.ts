@@ -139,13 +139,13 @@ function withActions(
 ): SandboxResult {
   if (result.ok) return result;
   const actions = entries.flatMap((entry) => actionIn(entry) ?? []);
-  const told = actions.slice(0, ACTIONS_TOLD).join(", ");
+  const named = actions.slice(0, ACTIONS_TOLD).join(", ");
   const more = actions.length > ACTIONS_TOLD ? `, and ${actions.length - ACTIONS_TOLD} more` : "";
   const open = [...new Set(underWay)].join(", ");
   const { error } = result;
   const parts = [
     error.message,
-    told && `done before that: ${told}${more}`,
+    named && `done before that: ${named}${more}`,
     open && `not answered yet, and may have acted: ${open}`,
   ];
   return { ...result, error: { ...error, message: parts.filter(Boolean).join(" — ") } };

@@ -27,7 +27,7 @@ interface ScriptDraft {
 interface ScriptValidation {
   problems: string[];
   warnings: string[];
-  /** Only given if it differs from the source. */
+  /** Only set if it differs from the source. */
   compiledSource?: string;
 }
 

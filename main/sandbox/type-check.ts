@@ -28,7 +28,7 @@ const COMPILER_OPTIONS: ts.CompilerOptions = {
 
 export interface CheckedScript {
   problems: string[];
-  /** Only given if it differs from the source. */
+  /** Only set if it differs from the source. */
   compiledSource?: string;
 }
 

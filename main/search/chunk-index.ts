@@ -341,13 +341,13 @@ export class ChunkIndex {
     const words = unspacedWordsOf(query);
     if (words.length === 0) return [];
     const accepted = this.#filterSql(filter);
-    const held = words.map((word) => `${word.length} * (title LIKE ? OR text LIKE ?)`);
+    const matches = words.map((word) => `${word.length} * (title LIKE ? OR text LIKE ?)`);
     // Unless all words have one character, a single one says as little as "the".
     const least = words.some((word) => word.length > 1) ? 2 : 1;
     const patterns = words.flatMap((word) => [`%${word}%`, `%${word}%`]);
     const rows = this.#database.all<{ id: number; text: string }>(
-      `SELECT id, text, ${held.join(" + ")} AS held FROM chunks
-       WHERE ${accepted.condition} AND held >= ${least} ORDER BY held DESC, id DESC LIMIT ?`,
+      `SELECT id, text, ${matches.join(" + ")} AS score FROM chunks
+       WHERE ${accepted.condition} AND score >= ${least} ORDER BY score DESC, id DESC LIMIT ?`,
       ...patterns,
       ...accepted.values,
       limit,

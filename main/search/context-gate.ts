@@ -33,14 +33,15 @@ export function gateContext(query: string, candidates: ContextHit[]): RetrievedC
   if (!isNear) return null;
 
   const hits: ContextHit[] = [];
-  let left = CONTEXT_TOTAL_CHAR_CAP;
+  let charsLeft = CONTEXT_TOTAL_CHAR_CAP;
   for (const document of documents) {
-    if (hits.length === CONTEXT_MAX_HITS || document.similarity < CONTEXT_FLOOR || left <= 0) break;
-    const text = truncate(document.text, Math.min(CONTEXT_HIT_CHAR_CAP, left));
+    if (hits.length === CONTEXT_MAX_HITS || document.similarity < CONTEXT_FLOOR || charsLeft <= 0)
+      break;
+    const text = truncate(document.text, Math.min(CONTEXT_HIT_CHAR_CAP, charsLeft));
     if (text.length < SHORTEST_USEFUL_TEXT && hits.length > 0) break;
     const { citation, source, docId, title, kind, similarity } = document;
     hits.push({ citation, source, docId, title, kind, text, similarity });
-    left -= text.length;
+    charsLeft -= text.length;
   }
   return { query, hits, topSimilarity: best.similarity, margin: margin ?? 0 };
 }

@@ -419,9 +419,9 @@ export class SearchService {
   ): Hit[] {
     const best = find(filter);
     if (best.length < limit) return best;
-    const heard = new Set(best.map(({ id }) => this.#index.chunkById(id)?.source));
+    const included = new Set(best.map(({ id }) => this.#index.chunkById(id)?.source));
     return [...this.#sources.values()]
-      .filter(({ id, capability }) => capability === "enumerable" && !heard.has(id))
+      .filter(({ id, capability }) => capability === "enumerable" && !included.has(id))
       .filter(({ id }) => !filter.sources || filter.sources.includes(id))
       .map(({ id }) => find({ ...filter, sources: [id] }))
       .reduce(alternate, best);

@@ -32,7 +32,7 @@ export interface WebDatasourceOptions {
   /** Empty if there is no model server. */
   baseUrl: string;
   id?: string;
-  /** Only given if the server may see the account's token. */
+  /** Only set if the server may see the account's token. */
   auth?: TokenSource;
   /** Used if there is no token source. */
   apiKey?: string;

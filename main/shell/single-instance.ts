@@ -77,8 +77,8 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void) {
   server.unref();
   let address = "";
   const listen = async () => {
-    const left = readAddress(addressFile, prefix);
-    if (left) removeAddress(left);
+    const earlier = readAddress(addressFile, prefix);
+    if (earlier) removeAddress(earlier);
     address = newAddress(prefix);
     server.listen(address);
     await once(server, "listening");

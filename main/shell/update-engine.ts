@@ -203,15 +203,15 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
     const total = Number(response.headers.get("content-length"));
     const hash = createHash("sha512");
     let received = 0;
-    let told = -1;
+    let lastPercent = -1;
     const events = this.#events;
     const measured = async function* (source: AsyncIterable<Uint8Array>) {
       for await (const piece of source) {
         hash.update(piece);
         received += piece.length;
         const percent = total ? (received / total) * 100 : 0;
-        if (Math.floor(percent) !== told) {
-          told = Math.floor(percent);
+        if (Math.floor(percent) !== lastPercent) {
+          lastPercent = Math.floor(percent);
           void events.emit("download-progress", { percent });
         }
         yield piece;

@@ -5,8 +5,7 @@ import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSyn
 import { dirname } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
 
-/** The files of a database. */
-const SUFFIXES = ["", "-wal", "-shm"];
+const DATABASE_SUFFIXES = ["", "-wal", "-shm"];
 const PLAIN_HEADER = "SQLite format 3\0";
 
 const opened = new Map<Database.Database, boolean>();
@@ -111,13 +110,13 @@ export function isDamage(error: unknown): boolean {
 /** Renames an unreadable database, so that a new one can take its place. */
 export function setDatabaseAside(path: string): void {
   const kept = `${path}.unreadable-${Date.now()}`;
-  for (const suffix of SUFFIXES) {
+  for (const suffix of DATABASE_SUFFIXES) {
     if (existsSync(path + suffix)) renameSync(path + suffix, kept + suffix);
   }
 }
 
 export function deleteDatabase(path: string): void {
-  for (const suffix of SUFFIXES) rmSync(path + suffix, { force: true });
+  for (const suffix of DATABASE_SUFFIXES) rmSync(path + suffix, { force: true });
 }
 
 export function resolveDatabase(database: string | SqlDriver): SqlDriver {

@@ -55,13 +55,13 @@ export function unsyncedSignOutMessage(
   forgetKey: boolean,
 ): string {
   const isOne = pending === 1;
-  const held = `${pending} change${isOne ? "" : "s"} on this ${device} ${isOne ? "has" : "have"} not reached the server.`;
+  const unsent = `${pending} change${isOne ? "" : "s"} on this ${device} ${isOne ? "has" : "have"} not reached the server.`;
   const them = isOne ? "it" : "them";
   if (forgetKey) {
-    return `${held} ${isOne ? "It is" : "They are"} deleted with everything else here, and no other device has ${them}.`;
+    return `${unsent} ${isOne ? "It is" : "They are"} deleted with everything else here, and no other device has ${them}.`;
   }
   const stays = isOne ? "It stays here and goes" : "They stay here and go";
-  return `${held} ${stays} up the next time you sign in on this ${device} — nowhere else has ${them} yet.`;
+  return `${unsent} ${stays} up the next time you sign in on this ${device} — nowhere else has ${them} yet.`;
 }
 
 export function signOutChoicesHint(device: string): string {

@@ -152,11 +152,11 @@ function storedStep(call: ToolCall, result: TaskMessage | undefined): ToolStep {
 export function mergeTrail(stored: readonly ToolStep[], trail: readonly WorkStep[]): WorkStep[] {
   if (!trail.length) return [...stored];
 
-  const left = [...stored];
+  const unmatched = [...stored];
   return freezeTrail(trail).map((step) => {
     if (step.kind !== "tool") return step;
-    const at = left.findIndex((candidate) => candidate.callId === step.callId);
-    const [match] = at < 0 ? [] : left.splice(at, 1);
+    const at = unmatched.findIndex((candidate) => candidate.callId === step.callId);
+    const [match] = at < 0 ? [] : unmatched.splice(at, 1);
     return match?.result === undefined ? step : { ...step, result: match.result };
   });
 }

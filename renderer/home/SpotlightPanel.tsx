@@ -107,8 +107,8 @@ function timerTagFor({ data }: Document<TimerData>): string {
 
 /** The host removes expired cards too, but only when the window comes to the front. */
 function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void {
-  const gone = cards.filter((card) => spotlightExpired(card, nowMs)).map((card) => card.id);
-  const expired = JSON.stringify(gone);
+  const expiredIds = cards.filter((card) => spotlightExpired(card, nowMs)).map((card) => card.id);
+  const expired = JSON.stringify(expiredIds);
   useEffect(() => {
     for (const id of JSON.parse(expired) as string[]) assistant.docsDelete(id).catch(() => {});
   }, [expired]);

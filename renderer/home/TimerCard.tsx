@@ -20,8 +20,8 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
   const nowMs = useCountdownTick(endsAt, status === "running");
 
   // Time only counts for a running timer. A paused one stores its remaining time.
-  const left = status === "running" ? remainingMs(doc.data, nowMs) : remainingMs(doc.data, 0);
-  const passed = durationMs > 0 ? Math.min(1, Math.max(0, 1 - left / durationMs)) : 0;
+  const leftMs = status === "running" ? remainingMs(doc.data, nowMs) : remainingMs(doc.data, 0);
+  const passed = durationMs > 0 ? Math.min(1, Math.max(0, 1 - leftMs / durationMs)) : 0;
   const progress = status === "ringing" ? 1 : passed;
 
   const fail = (failure: unknown) => onError(errorText(failure));
@@ -33,7 +33,7 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
   return (
     <div className="timer-card" data-status={status}>
       <div className="timer-clock" role="timer">
-        {formatRemaining(left)}
+        {formatRemaining(leftMs)}
       </div>
       <div className="timer-actions">
         {status === "ringing" ? (

@@ -28,14 +28,14 @@ export function mergePanelSlots(
   previous: readonly PanelSlot[],
   live: readonly LivePanel[],
 ): PanelSlot[] {
-  const left = new Map(live.map((panel) => [panel.key, panel]));
+  const added = new Map(live.map((panel) => [panel.key, panel]));
   const kept = previous.map((slot): PanelSlot => {
-    const panel = left.get(slot.key);
-    left.delete(slot.key);
+    const panel = added.get(slot.key);
+    added.delete(slot.key);
     if (panel) return { ...panel, entering: slot.entering, exiting: false };
     return slot.exiting ? slot : { ...slot, entering: false, exiting: true };
   });
   // The first panel of an empty band appears at full size.
   const entering = previous.some((slot) => !slot.exiting);
-  return [...kept, ...[...left.values()].map((panel) => ({ ...panel, entering, exiting: false }))];
+  return [...kept, ...[...added.values()].map((panel) => ({ ...panel, entering, exiting: false }))];
 }

@@ -32,8 +32,8 @@ export function rememberFocus(): () => void {
   const places = placesOf(from);
   return () => {
     const isThere = from.isConnected && !from.matches(":disabled");
-    const back = isThere ? from : stopNear(places, from);
-    if (back instanceof HTMLElement) back.focus();
+    const target = isThere ? from : stopNear(places, from);
+    if (target instanceof HTMLElement) target.focus();
   };
 }
 

@@ -23,9 +23,9 @@ export function tagAbbrev(tag: string): string {
 
 /** All used tags. Those with a saved order come first, the others follow by name. */
 export function orderedTags(saved: readonly string[], used: Iterable<string>): string[] {
-  const left = new Set(used);
-  const placed = saved.filter((tag) => left.delete(tag));
-  return [...placed, ...[...left].sort()];
+  const others = new Set(used);
+  const placed = saved.filter((tag) => others.delete(tag));
+  return [...placed, ...[...others].sort()];
 }
 
 export interface TagOrder {

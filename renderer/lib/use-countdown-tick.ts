@@ -10,8 +10,8 @@ export function useCountdownTick(endsAt: string | undefined, running: boolean): 
     const tick = () => {
       const now = Date.now();
       setNowMs(now);
-      const left = timeMs(endsAt) - now;
-      if (left > 0) timer = setTimeout(tick, left % 1000 || 1000);
+      const leftMs = timeMs(endsAt) - now;
+      if (leftMs > 0) timer = setTimeout(tick, leftMs % 1000 || 1000);
     };
     tick();
     return () => clearTimeout(timer);

@@ -144,10 +144,10 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
       const unsubscribe = onBridgeEvent(refreshOn, (event) =>
         follow(event.type === "docs-changed" ? event.changed : undefined),
       );
-      const left = kept?.get(key);
-      if (left) {
+      const earlier = kept?.get(key);
+      if (earlier) {
         kept?.delete(key);
-        ({ lists, docs, behind } = left);
+        ({ lists, docs, behind } = earlier);
         showDocs();
         void read();
       } else follow(undefined);

@@ -191,11 +191,11 @@ export class NoteDraft {
 
   /** Goes to where the user last was in this note, even if others have changed it since. */
   goBack(isWriting: boolean): void {
-    const left = places.get(this.id);
-    if (!left) return;
-    const at = placeAfter(left.place.at, left.body, this.state.getSnapshot().body);
+    const last = places.get(this.id);
+    if (!last) return;
+    const at = placeAfter(last.place.at, last.body, this.state.getSnapshot().body);
     try {
-      this.#editor?.goTo?.({ ...left.place, at }, isWriting);
+      this.#editor?.goTo?.({ ...last.place, at }, isWriting);
     } catch {
       // The note can be edited all the same.
     }
@@ -422,8 +422,8 @@ export class NoteDraft {
   #saveSoon(): void {
     this.#unsavedSince ??= Date.now();
     const leastMs = PAUSES_PER_SAVE * this.#lastSaveMs;
-    const left = this.#unsavedSince + Math.max(SAVE_LIMIT_MS, leastMs) - Date.now();
-    this.#saveIn(Math.max(0, Math.min(Math.max(SAVE_PAUSE_MS, leastMs), left)));
+    const leftMs = this.#unsavedSince + Math.max(SAVE_LIMIT_MS, leastMs) - Date.now();
+    this.#saveIn(Math.max(0, Math.min(Math.max(SAVE_PAUSE_MS, leastMs), leftMs)));
   }
 
   #saveIn(delayMs: number): void {

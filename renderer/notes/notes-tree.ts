@@ -77,10 +77,10 @@ export function isUnderFolder(
   ancestorId: string,
   folders: ReadonlyMap<string, DocumentHead>,
 ): boolean {
-  const met = new Set<string>();
+  const visited = new Set<string>();
   for (let id = folderId; id !== undefined;) {
-    if (id === ancestorId || met.has(id)) return true;
-    met.add(id);
+    if (id === ancestorId || visited.has(id)) return true;
+    visited.add(id);
     const folder = folders.get(id);
     id = folder && parentIdOf(folder);
   }

@@ -85,7 +85,6 @@ export function SelectField({
   );
 }
 
-/** The choices of a select. */
 export function Options({ of }: { of: readonly { id: string; label: string }[] }) {
   return of.map(({ id, label }) => (
     <option key={id} value={id}>

@@ -18,13 +18,12 @@ const SHOWN_MS = 8_000;
 interface UndoMessageProps {
   /** The kinds of things that the undo key applies to. */
   of: readonly ActionKind[];
-  /** Given if the screen doesn't show all of them. */
+  /** Set if the screen doesn't show all of them. */
   shows?: Shows;
   /** The form that the screen shows at the moment. */
   form?: FormChanges | undefined;
 }
 
-/** Shows what was last done or taken back. */
 export function UndoMessage({ of, shows, form }: UndoMessageProps) {
   const news = useStore(undoNews);
   // On the next screen, nothing from this one is shown.

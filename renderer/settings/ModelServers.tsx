@@ -49,12 +49,12 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
     if (edited.url !== before.url || draft.key.trim()) void keyed.then(() => refresh(edited.id));
   };
   const remove = (id: string) => {
-    const left = servers.filter((server) => server.id !== id);
-    const first = left[0];
+    const remaining = servers.filter((server) => server.id !== id);
+    const first = remaining[0];
     if (!first) return;
     const wasActive = activeModel.serverId === id;
     patch({
-      servers: left,
+      servers: remaining,
       ...(wasActive && { activeModel: { serverId: first.id, modelId: "" } }),
     });
     void keys.set(id, "");
@@ -145,7 +145,7 @@ function useServerKeys(follow: FollowSettings) {
 interface AddressFieldsProps<Fields> {
   fields: Fields;
   onChange: (fields: Fields) => void;
-  /** Given if there is already a key. */
+  /** Set if there is already a key. */
   onRemoveKey?: (() => void) | undefined;
 }
 

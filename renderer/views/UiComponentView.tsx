@@ -405,12 +405,12 @@ function ChartView({ component, context }: ComponentProps<UiChart>) {
       {(all) => {
         const groups = chartGroups(all, component, nowMs);
         const most = Math.max(1, ...groups.map(({ count }) => count));
-        const told = groups.map(({ label, count }) => `${label}: ${count}`);
+        const descriptions = groups.map(({ label, count }) => `${label}: ${count}`);
         if (!groups.length) return <NothingYet />;
         return (
-          <div className="schema-chart" role="img" aria-label={told.join(", ")}>
+          <div className="schema-chart" role="img" aria-label={descriptions.join(", ")}>
             {groups.map(({ label, count }, index) => (
-              <div key={label} title={told[index]}>
+              <div key={label} title={descriptions[index]}>
                 <span className="ellipsis">{label}</span>
                 <span className="bar schema-bar">
                   <span style={{ width: `${(count / most) * 100}%` }} />

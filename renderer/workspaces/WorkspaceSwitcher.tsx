@@ -112,11 +112,11 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
 }
 
 function whatIsLost(workspace: PublicWorkspace): string {
-  const lost =
+  const text =
     "Its notes, to-dos, lists, events, timers, alarms and chats are deleted from all your devices. This cannot be undone.";
   return isWorkspaceShared(workspace)
-    ? `${lost} The other people in it keep what they have.`
-    : lost;
+    ? `${text} The other people in it keep what they have.`
+    : text;
 }
 
 function useInvites() {

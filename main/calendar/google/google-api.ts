@@ -22,9 +22,12 @@ export type Query = Record<string, string | string[] | undefined>;
 
 /** For the screen. The original message names the request, which only helps a model. */
 export function forPeople(error: unknown): unknown {
-  const { words, cause } = (error ?? {}) as { words?: string; cause?: { words?: string } };
-  const said = words ?? cause?.words;
-  return said === undefined ? error : new Error(said, { cause: error });
+  const { userMessage, cause } = (error ?? {}) as {
+    userMessage?: string;
+    cause?: { userMessage?: string };
+  };
+  const text = userMessage ?? cause?.userMessage;
+  return text === undefined ? error : new Error(text, { cause: error });
 }
 
 export class GoogleRefusal extends PluginError {
@@ -32,8 +35,7 @@ export class GoogleRefusal extends PluginError {
   /** Google is busy. Nothing has happened, and the same request can succeed later. */
   readonly isBusy: boolean;
   readonly pauseMs: number;
-  /** The message for people. */
-  readonly words: string;
+  readonly userMessage: string;
 
   constructor(message: string, detail: string, { status, headers }: Response) {
     const isBusy = status === 429 || (status === 403 && /rate ?limit|quota/i.test(message));
@@ -41,7 +43,7 @@ export class GoogleRefusal extends PluginError {
     this.status = status;
     this.isBusy = isBusy;
     this.pauseMs = Number(headers.get("retry-after")) * 1000 || 0;
-    this.words = isBusy
+    this.userMessage = isBusy
       ? this.message
       : [404, 410].includes(status)
         ? "It is no longer there in Google Calendar: somebody has deleted it, or no longer shares it with you."
@@ -107,8 +109,8 @@ export class GoogleApi {
     const detail = errorDetail(text);
     const message = `Google Calendar ${method} ${path} failed (${status}): ${detail}`;
     if (status >= 400 && status < 500) throw new GoogleRefusal(message, detail, response);
-    const words = `Google Calendar has a problem of its own (${status}). Try again later.`;
-    throw Object.assign(new Error(message), { words });
+    const userMessage = `Google Calendar has a problem of its own (${status}). Try again later.`;
+    throw Object.assign(new Error(message), { userMessage });
   }
 
   async pages<Item>(path: string, query: Query = {}): Promise<Item[]> {
@@ -183,8 +185,8 @@ export class GoogleApi {
       ...(body !== undefined && { body: JSON.stringify(body) }),
     });
     return sent.catch((error: unknown) => {
-      const words = `Couldn't reach Google Calendar: ${networkErrorText(error)}`;
-      throw Object.assign(new Error(words), { words });
+      const userMessage = `Couldn't reach Google Calendar: ${networkErrorText(error)}`;
+      throw Object.assign(new Error(userMessage), { userMessage });
     });
   }
 }

@@ -187,12 +187,12 @@ export function withReport<Answer extends object>(
   withDuplicates = true,
 ) {
   if (!report) return answer;
-  const told = withDuplicates ? report : { ...report, duplicates: [] };
-  const warnings = warningsFor(told);
+  const shown = withDuplicates ? report : { ...report, duplicates: [] };
+  const warnings = warningsFor(shown);
   return {
     ...answer,
-    ...(told.conflicts.length && { conflicts: told.conflicts }),
-    ...(told.duplicates.length && { duplicates: told.duplicates }),
+    ...(shown.conflicts.length && { conflicts: shown.conflicts }),
+    ...(shown.duplicates.length && { duplicates: shown.duplicates }),
     warnings,
   };
 }

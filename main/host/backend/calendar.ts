@@ -224,8 +224,8 @@ export class CalendarOperations {
 
   async #followDevices(): Promise<void> {
     const { store, identity, devices } = this.#options;
-    const gone = await devices.gone(connectedDevices(store, identity()));
-    if (gone.size > 0 && !this.#closed) leaveWithDevices(store, gone);
+    const removed = await devices.gone(connectedDevices(store, identity()));
+    if (removed.size > 0 && !this.#closed) leaveWithDevices(store, removed);
   }
 
   #docsChanged(): void {

@@ -56,11 +56,11 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
     id: "web",
     capability: "query-only",
     async liveSearch(query, limit) {
-      const asked = searchesItself() ? undefined : webServer();
+      const server = searchesItself() ? undefined : webServer();
       try {
         return await webProvider(setup).liveSearch(query, limit);
       } catch (error) {
-        if (asked && error instanceof LiveSearchUnavailableError) withoutSearch.add(asked);
+        if (server && error instanceof LiveSearchUnavailableError) withoutSearch.add(server);
         throw error;
       }
     },

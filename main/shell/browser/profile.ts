@@ -207,7 +207,6 @@ const FIRST_PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   search: { suggest_enabled: false },
-  // Asks the user where to save each file.
   download: { prompt_for_download: true },
   download_bubble: { partial_view_enabled: false },
   browser: {

@@ -192,9 +192,9 @@ export class PlatformBackup {
   /** Whether another device has deleted the share together with the account's key. */
   async #isForgotten(transport: BackupTransport, shareId: string): Promise<boolean> {
     try {
-      const held = await transport.getBackupShare(shareId);
+      const stored = await transport.getBackupShare(shareId);
       this.#checkedShares.add(shareId);
-      return held === null;
+      return stored === null;
     } catch {
       return false;
     }

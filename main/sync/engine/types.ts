@@ -41,7 +41,7 @@ export interface SyncEngineOptions {
   vaultKey: Uint8Array;
   /** The vault key was made on this device, so nothing older is encrypted with it. */
   isKeyNew?: boolean;
-  /** Given for a shared log, also while only its end remains to be read. */
+  /** Set for a shared log, also while only its end remains to be read. */
   shared?: SharedPartition;
   /** The name of this device as a writer, in hexadecimal. */
   actorId?: string;

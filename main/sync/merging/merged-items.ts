@@ -56,7 +56,7 @@ const wordsOf = ({ text }: Item): string => text.toLowerCase();
 function named(before: Item[], items: Item[]): Items {
   const names: (string | undefined)[] = items.map(() => undefined);
   const places = Map.groupBy(items.keys(), (at) => items[at]!.text);
-  const left = before.flatMap(({ text }, at) => {
+  const changed = before.flatMap(({ text }, at) => {
     const place = places.get(text)?.shift();
     if (place === undefined) return [at];
     names[place] = `was ${at}`;
@@ -65,15 +65,15 @@ function named(before: Item[], items: Item[]): Items {
   const free = [...items.keys()].filter((at) => names[at] === undefined);
   // With a completely new text, it is only the same item if all others have stayed in place.
   const isInPlace = (from: number, to: number) =>
-    before.length === items.length && left[from] === free[to];
-  const were = left.map((at) => wordsOf(before[at]!));
+    before.length === items.length && changed[from] === free[to];
+  const were = changed.map((at) => wordsOf(before[at]!));
   const are = free.map((at) => wordsOf(items[at]!));
   const reworded = alignItems(
     were,
     are,
     (from, to) => isInPlace(from, to) || haveCommonWord(were[from]!, are[to]!),
   );
-  for (const [from, to] of reworded) names[free[to]!] = `was ${left[from]}`;
+  for (const [from, to] of reworded) names[free[to]!] = `was ${changed[from]}`;
   const among = placesAmongLike(items);
   return new Map(items.map((item, at) => [names[at] ?? `new ${among[at]} ${wordsOf(item)}`, item]));
 }
@@ -94,9 +94,9 @@ function movedItems(base: Items, side: Items): Set<string> {
 
 function joinItem(was?: Item, one?: Item, other?: Item): Item[] {
   if (!one || !other) {
-    const left = (one ?? other)!;
+    const only = (one ?? other)!;
     // If one side has deleted an item and the other has changed its text, it stays.
-    return !was || left.text !== was.text ? [left] : [];
+    return !was || only.text !== was.text ? [only] : [];
   }
   // If both have added the same item, it is only ticked if both have ticked it.
   const base = was ?? { text: one.text, done: true };

@@ -112,9 +112,9 @@ export function createAccountGate(known: AccountStatus | null = null) {
   }
 
   async function takePairLink(): Promise<void> {
-    const taken = await assistant.pairingPendingLink().catch(() => null);
-    if (!taken) return;
-    set({ strayLink: taken });
+    const pending = await assistant.pairingPendingLink().catch(() => null);
+    if (!pending) return;
+    set({ strayLink: pending });
     spendPairLink();
   }
 

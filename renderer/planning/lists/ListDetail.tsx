@@ -182,10 +182,10 @@ export function ListDetail(props: ListDetailProps) {
         className="list-items"
         data-reordering={dragged ? true : undefined}
         {...dropArea(dragged?.id, (row, isDropped) => {
-          const over = rows.find(({ id }) => id === row?.id);
-          if (!dragged || !over) return;
-          if (isDropped) move(dragged.index, over.index);
-          setDrag(isDropped ? null : { id: dragged.id, overId: over.id });
+          const target = rows.find(({ id }) => id === row?.id);
+          if (!dragged || !target) return;
+          if (isDropped) move(dragged.index, target.index);
+          setDrag(isDropped ? null : { id: dragged.id, overId: target.id });
         })}
       >
         <RowsInSight rows={rows} keyOf={({ id }) => id} scroller={scroller} rowHeight={39} varying>

@@ -14,7 +14,7 @@ export interface ItemChange {
   edit: ItemEdit;
   /** A description of the change; it gets the items from before. */
   label: (before: readonly ListItem[]) => string;
-  /** Given if the change deletes one item ("it") or several ("them"). */
+  /** Set if the change deletes one item ("it") or several ("them"). */
   deletes?: "it" | "them";
 }
 

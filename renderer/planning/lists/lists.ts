@@ -82,14 +82,14 @@ export interface RowIds {
 
 /** The row ids after a change. Each row stays with its text, or otherwise in its place. */
 export function sameRows(before: RowIds, texts: readonly string[]): RowIds {
-  const left = Map.groupBy(before.ids, (_, at) => before.texts[at]!);
-  const moved = texts.map((text) => left.get(text)?.shift());
-  const gone = new Set([...left.values()].flat());
+  const unused = Map.groupBy(before.ids, (_, at) => before.texts[at]!);
+  const moved = texts.map((text) => unused.get(text)?.shift());
+  const free = new Set([...unused.values()].flat());
   let { made } = before;
   const ids = moved.map((id, at) => {
     if (id) return id;
     const here = before.ids[at];
-    return here && gone.delete(here) ? here : `row-${made++}`;
+    return here && free.delete(here) ? here : `row-${made++}`;
   });
   return { texts, ids, made };
 }

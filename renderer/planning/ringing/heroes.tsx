@@ -29,15 +29,15 @@ interface TimerHeroProps {
 export function TimerHero({ doc, use24h, ...on }: TimerHeroProps) {
   const { status, durationMs, endsAt } = doc.data;
   const nowMs = useCountdownTick(endsAt, status === "running");
-  const left = remainingMs(doc.data, nowMs);
+  const leftMs = remainingMs(doc.data, nowMs);
   const isOver = status === "ringing" || status === "done";
-  const passed = isOver ? 100 : Math.min(100, Math.max(2, (1 - left / durationMs) * 100)) || 2;
+  const passed = isOver ? 100 : Math.min(100, Math.max(2, (1 - leftMs / durationMs) * 100)) || 2;
   const length = <b>{formatHMS(durationMs)}</b>;
 
   const lines: Readonly<Record<TimerStatus, ReactNode>> = {
     running: (
       <>
-        of {length} · ends {endsHint(left, use24h, nowMs)}
+        of {length} · ends {endsHint(leftMs, use24h, nowMs)}
       </>
     ),
     paused: <>of {length} · paused</>,
@@ -57,7 +57,7 @@ export function TimerHero({ doc, use24h, ...on }: TimerHeroProps) {
       </header>
       <div className="hero-title">{doc.title}</div>
       <div className="hero-clock" role="timer">
-        {formatHMS(isOver ? 0 : left)}
+        {formatHMS(isOver ? 0 : leftMs)}
       </div>
       <p className="ring-hint">{lines[status]}</p>
       <div

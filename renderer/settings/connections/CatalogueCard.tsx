@@ -13,7 +13,7 @@ const LOGO_DOMAINS: Readonly<Record<string, string>> = {
 
 interface CatalogueCardProps {
   entry: McpCatalogEntry;
-  /** Given if the same calendar is connected on another device of the account. */
+  /** Set if the same calendar is connected on another device of the account. */
   elsewhere: PendingCalendar | undefined;
   state: ConnectionsState;
   isKeyOpen: boolean;
