@@ -25,7 +25,7 @@ import {
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import { brokenOff, statusOf, textBefore, messagesOf } from "./server-clients.ts";
-import { checkOrders, type Answers } from "./strangers-orders.ts";
+import { checkOrders } from "./strangers-orders.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   CIRCLING,
@@ -114,7 +114,7 @@ export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
   // Each message of the user gets a new runner, so these begin anew.
   readonly #since = new Date().toISOString();
-  readonly #answers: Answers = { allowed: new Set(), refusals: 0 };
+  readonly #answers = { refusals: 0 };
 
   constructor(deps: AgentRunnerDeps) {
     this.#deps = deps;

@@ -4,28 +4,28 @@
 //   leave, as in "weather Lisbon" after the note "Trip to Lisbon", and the place of an event, if it
 //   has no number. People with whom the user shares a list may get one word for each line, like
 //   "flour" from a recipe.
-// - An address is opened if somebody wrote it just so. Others may carry no private words. If a text
-//   that the model has read names the site, it may have told the model what to add: then only one
-//   public word may be added.
+// - A code that the user writes is public only in that message, not in later ones.
+// - An address is opened if somebody wrote it just so. Others may carry no private words, and may not
+//   lead to a site that a text names which the model has read: it may have said what to add.
 
 import { wordsOf } from "../tools/closest-titles.ts";
 
 export interface KnownTexts {
   hasReadStrangers: boolean;
-  /** What the model was told by its tools, by memories and by the user's notes. */
+  /** What the model was told by its tools, memories and the user's notes, and the user's codes. */
   told: string[];
   /** The words of the user and of strangers, but not the model's: it may have repeated a note. */
   publicTexts: string[];
 }
+
+/** Finds words with a number, unless they are links. */
+export const CODES = /(?<!\S)(?!https?:)\S*\d\S*(?: \S*\d\S*)*/g;
 
 export function mayOpen(address: string, texts: KnownTexts): boolean {
   const { publicTexts, told, hasReadStrangers } = texts;
   // Users leave out the beginning and the last slash, and these can't hide anything.
   const bare = address.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
   if (isWritten(bare, hasReadStrangers ? publicTexts : [...publicTexts, ...told])) return true;
-  // "museum.example/tickets" tells no more than the choice of a link, if both words are public.
-  const [, host, page] = /^([^/]+)\/(\p{L}+)$/u.exec(bare) ?? [];
-  if (host && page && isWritten(host, publicTexts) && isWritten(page, publicTexts)) return true;
   const site = siteOf(address);
   if (!site || isWritten(site, told)) return false;
   return maySend(decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " "), texts);

@@ -7,29 +7,48 @@ export function isSaidIn(message: string, value: string): boolean {
   if (isDateOnly(value)) return saysDay(message, value);
   const [, hour, minute] = /^(\d\d?):(\d\d)$/.exec(value) ?? [];
   if (!hour) return saidOf({ title: value }, message).share === 1;
-  const times = message.matchAll(/(?<!\d)(\d\d?)(?:[:.h](\d\d))?(?!\d)/g);
-  // "At 5" may be 17:00.
-  return times.some(
-    ([, saidHour, saidMinute = "00"]) =>
-      Number(saidHour) % 12 === Number(hour) % 12 && saidMinute === minute,
-  );
+  return saysTime(message, Number(hour) % 12, minute!);
+}
+
+const HOURS = [
+  "twelve one two three four five six seven eight nine ten eleven",
+  "zwölf eins zwei drei vier fünf sechs sieben acht neun zehn elf",
+  "douze une deux trois quatre cinq six sept huit neuf dix onze",
+  "doce una dos tres cuatro cinco seis siete ocho nueve diez once",
+].flatMap((hours) => hours.split(" ").map((word, hour) => [word, String(hour)] as const));
+const IN_FIGURES = new Map(HOURS);
+/** "At 5" may be 17:00, but "the 5th" isn't, nor "am 5. um acht". */
+const TIMES = /(?<!\d)(\d\d?)(?:[:.h](\d\d))?(?!\d|st|nd|rd|th|\. \p{Ll})/gu;
+
+function saysTime(message: string, hour: number, minute: string): boolean {
+  const text = message.toLowerCase().replace(/\p{L}+/gu, (word) => IN_FIGURES.get(word) ?? word);
+  // "Half past seven" is "halb acht" in German.
+  const isBetween = minute !== "00" && /half|halb|demi|media|quart|viertel|cuarto/.test(text);
+  return text.matchAll(TIMES).some(([, said, saidMinute = "00"]) => {
+    const hoursLater = (Number(said) + 12 - hour) % 12;
+    return isBetween ? hoursLater < 2 : hoursLater === 0 && saidMinute === minute;
+  });
 }
 
 /** People write to the assistant in their own language, whatever the computer speaks. */
 const LANGUAGES = ["en", "de", "fr", "es", "it", "nl", "pt", undefined];
 
-/** By its number, or as "tomorrow", "next week" or "Friday". */
+/** As "tomorrow", this or the next Friday, or the next 21st. After that, it needs its month. */
 function saysDay(message: string, day: string): boolean {
-  const today = localDateKey();
-  const days = daysBetweenKeys(today, day);
-  const weeks = Math.floor((days + ((fromKey(today).getDay() + 6) % 7)) / 7);
-  const names = LANGUAGES.flatMap((language) => {
-    const relative = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
-    const weekday = fromKey(day).toLocaleDateString(language, { weekday: "long" });
-    return [weekday, relative.format(days, "day"), relative.format(weeks, "week")];
-  });
-  const isSaid = (name: string) => message.toLowerCase().includes(name.toLowerCase());
+  const date = fromKey(day);
+  const days = daysBetweenKeys(localDateKey(), day);
+  const isSoon = (limit: number) => days >= 0 && days <= limit;
+  const hasName = (name: string) => message.toLowerCase().includes(name.toLowerCase());
   // The 30 in "19:30" is no day.
-  const number = RegExp(`(?<![\\d:])0?${fromKey(day).getDate()}(?![\\d:])`);
-  return names.some(isSaid) || number.test(message);
+  const hasNumber = (count: number) => RegExp(`(?<![\\d:])0?${count}(?![\\d:])`).test(message);
+  const hasMonth = hasNumber(date.getMonth() + 1);
+  return LANGUAGES.some((language) => {
+    const relative = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
+    const nameOf = (part: "weekday" | "month") =>
+      date.toLocaleDateString(language, { [part]: "long" });
+    if (hasName(relative.format(days, "day"))) return true;
+    if (isSoon(14) && hasName(nameOf("weekday"))) return true;
+    const isThisMonth = isSoon(31) || hasMonth || hasName(nameOf("month").slice(0, 3));
+    return hasNumber(date.getDate()) && isThisMonth;
+  });
 }

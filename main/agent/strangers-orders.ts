@@ -1,11 +1,8 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
-// - What was there before the user's newest message changes unasked only if that message names it
-//   and says what it becomes: its new day, time or place. "Make it five" means what the chat has
-//   changed just before, if that is one thing. Whoever only asks about a thing orders nothing.
-// - Whatever is deleted or cancelled is asked about, and so is an alarm that won't ring. An item goes
-//   unasked if the message names it and its list. There is one question for all alike calls of a
-//   reply, and for all items of a list.
+// - What was there before the user's newest message changes unasked only if that message orders it,
+//   see `ordered-changes.ts`. Whatever is deleted or cancelled is asked about, and so is an alarm that
+//   won't ring. There is one question for all alike calls of a reply, and it shows all that they do.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
 //   anything else in a text changes, the user sees it before and after.
 // - To let other people read something, the message must have the whole name of the folder, tag or
@@ -23,11 +20,19 @@ import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { hasFailed, resultsOf } from "../../shared/transcript.ts";
 import { filledText, type ToolArguments } from "../tools/arguments.ts";
-import { isNamedIn, saidOf } from "../tools/closest-titles.ts";
-import { INSIST, type Loss } from "../tools/loss.ts";
+import { saidOf } from "../tools/closest-titles.ts";
+import { INSIST, whenOf, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
-import { isSaidIn } from "./said-values.ts";
-import { hasCode, mayOpen, maySend, mayTell, mayVisit, type KnownTexts } from "./known-texts.ts";
+import {
+  CODES,
+  hasCode,
+  mayOpen,
+  maySend,
+  mayTell,
+  mayVisit,
+  type KnownTexts,
+} from "./known-texts.ts";
+import { isOrdered, wordsAndWishIn, type Order } from "./ordered-changes.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -41,15 +46,12 @@ const CHANGES = /_(add|complete|create|save|schedule|update)$/;
 /** Comes up by itself later, as if the user had entered it. */
 const REMINDS = /^(todo_add|event_create|alarm_create|job_schedule)$/;
 const ADDRESSES = /\S+\.\p{L}{2}\S*/gu;
-const LINKS = /https?:\S+(?<![.,;!?])/g;
 /** Finds the ids of the documents whose text a message has. */
 const SHOWN_TEXTS = /"(?:id|docId)":"([^"]+)"[^{}]*"(?:body|excerpt|text)":"[^"]/g;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
 const MISTAKEN = "Please check that this is what you meant.";
-const ONE_OF_MANY =
-  "If you allow it, you aren't asked about the next ones of this list until you write again.";
 
 const DECLINED = "nothing was done: the user did not agree to this. Go on without it";
 const UNASKED =
@@ -66,19 +68,15 @@ export interface OrdersCheck {
   order?: string | undefined;
   /** What the call would take away. Undefined if its tool can't say it. */
   lossesOf: (call: ToolCall, place: Partial<CallPlace>) => Loss[] | undefined;
-  answers: Answers;
+  /** How often the user has said no since they wrote. */
+  answers: { refusals: number };
   /** Whether another person shares the document with the user. */
   isReceived?: ((docId: string) => boolean) | undefined;
   /** Absent when nobody is watching the run. */
   ask?: AskUser | undefined;
 }
 
-/** What the user has answered since they wrote. */
-export interface Answers {
-  /** The lists from which they have let an item go. */
-  allowed: Set<string>;
-  refusals: number;
-}
+type Answers = OrdersCheck["answers"];
 
 export interface CheckedOrders {
   /** What the tools are told of the chat. */
@@ -101,73 +99,40 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
-  const questions: { call: ToolCall; losses: Loss[]; kind: string }[] = [];
+  const questions: { call: ToolCall; losses: Loss[] }[] = [];
   for (const call of check.calls) {
     const known = check.lossesOf(call, place);
     const deed = known ? newReminder(call, chat) : deedOf(call, chat, ask !== undefined);
     const losses: Loss[] = [...(known ?? []), ...(deed ? [{ deed }] : [])];
     if (!losses.length) continue;
-    const unasked = losses.filter((loss) => !isMeant(call, loss, chat, check));
+    const isAllowed = losses.every((loss) => isMeant(call, loss, chat, check));
     // The tool first tells the model what it may have meant instead.
-    const isHinted = unasked.some(({ hint }) => hint) && !heard(call, chat, INSIST);
+    const isHinted = losses.some(({ hint }) => hint) && !heard(call, chat, INSIST);
     if (heard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
-    else if (unasked.length === 0) meant.add(call);
-    else if (!isHinted) {
-      questions.push({ call, losses: unasked, kind: `${call.function.name} ${unasked[0]?.list}` });
-    }
+    else if (isAllowed && !isHinted) meant.add(call);
+    else if (!isHinted) questions.push({ call, losses });
   }
 
   // One question is enough for twelve notes, but not for a note and an address.
-  for (const alike of Map.groupBy(questions, ({ kind }) => kind).values()) {
-    const losses = alike.flatMap(({ losses }) => losses);
+  for (const alike of Map.groupBy(questions, ({ call }) => call.function.name).values()) {
+    const losses = alike.flatMap((question) => question.losses);
     const no = await whyNot(losses, chat, answers, ask);
     for (const { call } of alike) {
       if (no) refused.set(call, no);
       else meant.add(call);
     }
-    if (!no && losses[0]?.list) answers.allowed.add(losses[0].list);
   }
   return { place, refused, meant };
 }
 
 /** Whether the call may do this unasked. */
 function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, calls }: OrdersCheck): boolean {
-  if (loss.list && answers.allowed.has(loss.list)) return true;
   // After a no, the model has misunderstood them.
   if (answers.refusals || !isOrdered(loss, chat)) return false;
   // A job can't be changed: another one with the same words takes its place.
   const isReplacement = ({ function: { name, arguments: text } }: ToolCall) =>
     name === "job_schedule" && isMostlyIn(text, loss.title);
-  if (call.function.name === "job_cancel" && !calls.some(isReplacement)) return false;
-  return !loss.hint || heard(call, chat, INSIST) !== undefined;
-}
-
-/** Whether the user's newest message names the thing and says what becomes of it. */
-function isOrdered(loss: Loss, chat: Chat): boolean {
-  const { id, title, others = () => [], changes, becomes = [], isShared } = loss;
-  const { order, wish, references, hasJustReadStrangers } = chat;
-  // With a new day and a new time it may be another thing: lunch with Anna isn't lunch with Tom.
-  const mayBeOther = becomes.length > 1;
-  // "Friday at ten" says the hour in a word.
-  const isWord = (value: string, text: string) =>
-    mayBeOther && value.includes(":") && !/\d/.test(text);
-  const unsaidIn = (text: string) =>
-    becomes.filter((value) => !isSaidIn(text, value) && !isWord(value, text));
-  // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
-  const mayAsk = changes && becomes.length && !hasJustReadStrangers && !unsaidIn(order).length;
-  const message = mayAsk ? withoutLinks(order) : wish;
-  if (!message) return false;
-  // "Make it five" says a value, "undo that" means an earlier one, and "friendlier" the chat's text.
-  const mayBeIt = becomes.length || (loss.becomes ? chat.was : chat.made.has(id!));
-  const isIt = mayBeIt && chat.changed.size === 1 && chat.changed.has(id!);
-  const unsaid = unsaidIn([message, references, isIt ? chat.was : ""].join("\n"));
-  // People say a place in other words, and a day may follow from a page.
-  const mayFollow = hasJustReadStrangers ? /^[^:]+$/ : /^\D+$/;
-  if (isIt && !mayBeOther && unsaid.every((value) => mayFollow.test(value))) return true;
-  if (!title || unsaid.length) return false;
-  if (isShared) return message.toLowerCase().includes(title.toLowerCase());
-  const isWhole = saidOf({ title }, message).share === 1;
-  return isNamedIn(message, { title }, others) && (isWhole || !mayBeOther);
+  return call.function.name !== "job_cancel" || calls.some(isReplacement);
 }
 
 /** A web page may have ordered it, and later it looks like the user's own. */
@@ -179,15 +144,6 @@ function newReminder(call: ToolCall, { said, hasJustReadStrangers }: Chat): stri
 }
 
 const isMostlyIn = (text: string, title = "") => saidOf({ title }, text).share > 1 / 2;
-
-/** The name of a page isn't what the user says. */
-const withoutLinks = (text: string) => text.replace(LINKS, "");
-
-/** What a message says and orders. A question orders nothing. */
-function wishIn(message: string): string {
-  const sentences = withoutLinks(message).split(/(?<=[.!?？؟])\s+|\n/);
-  return sentences.filter((sentence) => !/[?？؟]\P{L}*$/u.test(sentence)).join("\n");
-}
 
 /** Whether the same call had this answer before. */
 function heard(call: ToolCall, { answered }: Chat, answer: string, since = 0): string | undefined {
@@ -203,9 +159,8 @@ async function whyNot(losses: Loss[], chat: Chat, answers: Answers, ask?: AskUse
   if (answers.refusals >= MOST_DECLINED) return UNASKED;
   const deeds = losses.map(({ deed, changes }) => ({ deed, changes }));
   const why = chat.hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
-  const text = losses[0]?.list ? `${why} ${ONE_OF_MANY}` : why;
   const title = "Let the assistant do this?";
-  const isAllowed = await ask({ title, deeds, text, action: "Allow", isLoss: true });
+  const isAllowed = await ask({ title, deeds, text: why, action: "Allow", isLoss: true });
   return isAllowed ? undefined : DECLINED;
 }
 
@@ -241,7 +196,7 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
     const words = filledText(isWeather ? location : query) ?? "";
     return maySend(words, chat)
       ? undefined
-      : `Search the web for “${excerpt(words, 300)}”, with words from your notes`;
+      : `Search the web for “${excerpt(words, 300)}”, with words that may be private`;
   }
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
   const isTelling = OUTSIDE_TOOL.test(name) && !maySend(call.function.arguments, chat);
@@ -258,19 +213,22 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   if (task && chat.said.includes(task)) return undefined;
   const addresses = task.match(ADDRESSES) ?? [];
   const isRisky = addresses.some((address) => chat.hasReadStrangers || !mayOpen(address, chat));
-  return isRisky || hasCode(task, chat) ? `Schedule “${task}”` : newReminder(call, chat);
+  return isRisky || hasCode(task, chat) ? describe("schedule", call) : newReminder(call, chat);
 }
 
 function describe(verb: string, call: ToolCall): string {
   const { name, arguments: written } = call.function;
-  const { item, title, name: called, script_name, prompt, content } = argumentsOf(call);
+  const data = argumentsOf(call);
+  const { item, title, name: called, script_name, prompt, content } = data;
   const [, script] = /^script__(.+)/.exec(name) ?? [];
   const named = [script, item, title, called, script_name, prompt, content].flatMap(
     (part) => filledText(part) ?? [],
   );
   const what = named.length ? `“${named.join("”, “")}”` : written;
   const tool = named.length && !OUTSIDE_TOOL.test(name) ? "" : ` (${name})`;
-  return `${verb.charAt(0).toUpperCase()}${verb.slice(1)} ${excerpt(what, 300)}${tool}`;
+  const when = whenOf({ data: { ...data, nextRun: data.at } });
+  const deed = `${verb.charAt(0).toUpperCase()}${verb.slice(1)} ${excerpt(what, 300)}${tool}`;
+  return when ? `${deed}, ${when}` : deed;
 }
 
 interface AnsweredCall {
@@ -290,16 +248,13 @@ function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
   });
 }
 
-type Told = "order" | "wish" | "references" | "said" | "hasJustReadStrangers";
-
-interface Chat extends KnownTexts, Required<Pick<CallPlace, Told>> {
+interface Chat extends KnownTexts, Order {
+  /** The newest message of the user, and all that they have written. */
+  order: string;
+  said: string;
+  hasJustReadStrangers: boolean;
   /** The position of the user's newest message. */
   lastOrder: number;
-  /** The ids of what the chat has changed just before, and of all that it has made. */
-  changed: Set<string>;
-  made: Set<string>;
-  /** How the things were that the chat had changed just before. */
-  was: string;
   answered: AnsweredCall[];
   /** The addresses in the model's calls since the user wrote. */
   pages: string[];
@@ -317,30 +272,32 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
       isReceived?.(id!),
     );
   const order = (users.length === 1 ? first : undefined) ?? users.at(-1)?.content ?? "";
-  const links: string[] = order.match(LINKS) ?? [];
-  const linked = strangers.filter(({ call }) => links.includes(String(argumentsOf(call).url)));
   const before = messages.lastIndexOf(users.at(-2)!);
   const changes = answered.filter(
     ({ call, reply }) => reply > before && reply < lastOrder && CHANGES.test(call.function.name),
   );
+  const [it, ...others] = idsIn(changes);
+  const made = idsIn(answered.filter(({ call }) => MAKES.test(call.function.name)));
+  const was = changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []).join("\n");
   const isFromStrangers = first === "";
   return {
     order,
     lastOrder,
     said: said.join("\n"),
-    wish: wishIn(order),
-    changed: idsIn(changes),
-    made: idsIn(answered.filter(({ call }) => MAKES.test(call.function.name))),
-    references: linked.map(({ result }) => result).join("\n"),
-    was: changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []).join("\n"),
+    ...wordsAndWishIn(order),
+    it: it && !others.length ? { id: it, isOwn: made.has(it), was } : undefined,
     answered,
     hasReadStrangers: isFromStrangers || strangers.length > 0 || messages.some(isShared),
     hasJustReadStrangers:
       (isFromStrangers && users.length === 1) ||
       strangers.some(({ reply }) => reply > lastOrder) ||
       messages.slice(lastOrder).some(isShared),
-    told: messages.flatMap(toldBy),
-    publicTexts: [...said, ...strangers.map(({ result }) => result)],
+    told: [...messages.flatMap(toldBy), ...said.flatMap((text) => text.match(CODES) ?? [])],
+    publicTexts: [
+      order,
+      ...said.map((text) => text.replace(CODES, "")),
+      ...strangers.map(({ result }) => result),
+    ],
     pages: messages
       .slice(lastOrder)
       .flatMap(({ tool_calls = [] }) => tool_calls)

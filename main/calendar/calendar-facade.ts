@@ -19,7 +19,7 @@ import {
 } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, eachEntry, EVENT_TYPE, type EventChanges } from "../../shared/events.ts";
 import { filled } from "../../shared/json.ts";
-import { localDateKey, readMs, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, readMs, timeMs } from "../../shared/time.ts";
 import type { Settings } from "../../shared/settings.ts";
 import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -63,7 +63,8 @@ const DEFAULT_LIST_LIMIT = 50;
 /** The answers only decide which copy of an event is listed, so a listing doesn't wait longer. */
 const TARGETS_WAIT_MS = 5_000;
 
-const ONE_MEANT = "If only one was meant, give its day as scope.";
+const ONE_MEANT =
+  "all its times would change. If only one was meant, give its day as scope. If the user wants that";
 
 interface HomeSettings {
   get(): Pick<Settings, "defaultCalendarHome">;
@@ -237,27 +238,24 @@ export class CalendarFacade {
     else if (isDeletion) tryOut(store, () => deleteOwnEvent(store, event, scope));
     else tryOut(store, () => changeOwnEvent(store, event, input));
 
-    const named = { title: event.title, others: this.#events };
     const from = fromDayOf(scope);
     const isForMany = repeats(event) && (from || filled(scope) === "series");
-    if (isForMany && (isDeletion || start || end)) {
-      const loss = lossOfSeries(verb, event, ONE_MEANT, from);
-      const [time] = /\d\d?:\d\d/.exec(start ?? "") ?? [];
-      const deed = isDeletion ? loss.deed : `${loss.deed} to ${(start || end)?.replace("T", " ")}`;
-      const isOrdered = time && !isDeletion && !end;
-      return { ...loss, deed, ...(isOrdered && { ...named, becomes: [time] }) };
-    }
     const isOne = repeats(event) && readMs(scope) !== undefined;
     const meant = (isOne && singleMeant(event, scope)) || event;
-    // "Choir is at eight tomorrow" must not take away next week's.
-    const day = isOne ? [localDateKey(readMs(scope))] : [];
-    if (isDeletion) return { ...lossOfDocument(meant), ...(isOne && { ...named, becomes: day }) };
+    if (isDeletion) return isForMany ? lossOfSeries(verb, event, from) : lossOfDocument(meant);
     const title = input.new_title || event.title;
     askBeforeRewriting(store, call, meant, { ...meant, title });
     askBeforeNewAddress(call, { ...input, title }, event);
     const body = `${meant.body}\n${notes ?? ""}`;
     const changed = { ...meant, title, body, data: editedEventData(meant.data, input) };
     const loss = lossOfChange(meant, changed, this.#events);
+    if (isForMany && (start || end)) {
+      const { deed } = lossOfSeries(verb, event, from);
+      const becomes = loss.becomes?.filter((value) => !isDateOnly(value));
+      return { ...loss, deed, becomes, hint: ONE_MEANT };
+    }
+    // "Choir is at eight tomorrow" must not move next week's.
+    const day = isOne ? [localDateKey(readMs(scope))] : [];
     return { ...loss, becomes: [...(loss.becomes ?? []), ...day] };
   }
 

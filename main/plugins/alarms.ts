@@ -145,7 +145,8 @@ function askBeforeSilence(
   const isOff = data.status === "disabled" && !isDeletion;
   if (isOff || (data.status === "ringing" && !repeats)) return;
   if (repeats && verb !== "Switch off" && !after?.days.length) {
-    return askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
+    const hint = `all times of "${title}" would go. ${SKIP_ONE} If the user wants that`;
+    return askBeforeLoss(call, { ...lossOfSeries("Delete", alarm), hint });
   }
   const rings = `${clockOf(data)} ${formatDays(daysOf(alarm))}`;
   const ringsThen = after && `${clockOf(after)} ${formatDays(after.days)}`;

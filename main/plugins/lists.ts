@@ -14,6 +14,7 @@ import {
   partOf,
   switchOf,
   textOf,
+  textsOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
 import { wordsOf } from "../tools/closest-titles.ts";
@@ -132,15 +133,6 @@ function requiredItem(value: unknown): string {
   return text;
 }
 
-function askForItem(call: ToolContext, verb: string, list: Document, at: number) {
-  const others = itemsOf(list.data).map(({ text }) => ({ title: text }));
-  const { title } = others.splice(at, 1)[0]!;
-  const deed = `${verb} “${title}” ${verb === "Tick" ? "on" : "from"} “${list.title}”`;
-  // "No butter left" doesn't mean that it isn't wanted, so the message must name the list as well.
-  const becomes = verb === "Remove" ? [list.title] : undefined;
-  askBeforeLoss(call, { deed, list: list.id, title, others: () => others, becomes });
-}
-
 /** The list that a call means. If there is only one, models don't name it. */
 function listOf(store: SyncableStore, input: ToolArguments, call: ToolContext): Document {
   const reference = partOf(input, call);
@@ -234,24 +226,31 @@ export const listsPlugin = definePlugin(
         const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
-        if (done && !items[found]!.done) askForItem(call, "Tick", list, found);
+        if (done && !items[found]!.done) {
+          const title = items[found]!.text;
+          const others = () => items.map(({ text }) => ({ title: text }));
+          askBeforeLoss(call, { deed: `Tick “${title}” on “${list.title}”`, title, others });
+        }
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
       },
     },
     {
       name: "list_remove",
-      description: "Remove an item.",
-      properties: { ...listRefProps, item: itemProp },
+      description: "Remove items.",
+      properties: { ...listRefProps, item: listProp(textProp()) },
       required: ["item"],
       mayLose: true,
       run(input, { store }, call) {
         const list = listOf(store, input, call);
-        const items = itemsOf(list.data);
-        const found = findItem(items, requiredItem(input.item), list.title);
-        askForItem(call, "Remove", list, found);
-        const data = { ...list.data, items: items.toSpliced(found, 1) };
-        return { removed: items[found]!.text, ...listView(store.update(list.id, { data })) };
+        const items = [...itemsOf(list.data)];
+        const removed = (textsOf(input.item) ?? [""]).map((wanted) => {
+          const [item] = items.splice(findItem(items, requiredItem(wanted), list.title), 1);
+          askBeforeLoss(call, { deed: `Remove “${item!.text}” from “${list.title}”` });
+          return item!.text;
+        });
+        const after = store.update(list.id, { data: { ...list.data, items } });
+        return { removed: removed.join(", "), ...listView(after) };
       },
     },
     {

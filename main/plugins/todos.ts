@@ -358,10 +358,6 @@ export const todosPlugin = definePlugin(
 
         const repeatGiven = isGiven(input.repeat);
         if (repeatGiven) applyRepeat(data, input.repeat);
-        if (recurOf(todo.data) && repeatsOf(todo) !== repeatsOf({ data })) {
-          const verb = recurOf(data) ? "Change" : "Delete";
-          askBeforeLoss(call, lossOfSeries(verb, todo, "For one time, leave repeat out."));
-        }
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
 
         const title = filledText(input.new_title);
@@ -394,7 +390,7 @@ export const todosPlugin = definePlugin(
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
         const seriesId = seriesIdOf(todo);
         if (seriesId !== undefined && filledText(input.scope) === "series") {
-          askBeforeLoss(call, lossOfSeries("Delete", todo, "For one time, leave scope out."));
+          askBeforeLoss(call, lossOfSeries("Delete", todo));
           const { deleted, kept } = deleteSeries(store, seriesId);
           const was = asItWas(todoSummary(todo), todo);
           return { deleted, kept_completed: kept, series: true, ...was };

@@ -1,20 +1,20 @@
 // What a text loses when it is rewritten. It may get new lines, its lines may be put in another
 // order, split or joined, and words may be added at the end of a line. Besides that, a line only
 // changes unasked if the user's message has all its words, or a new number for it ("The bike lock is
-// 1188 now"). The number may also stand in what the message refers to, like a page.
+// 1188 now").
 
 import type { TextChange } from "../../shared/grants.ts";
 import { excerpt } from "../../shared/text.ts";
 import { changedItems, textSpan } from "../../shared/text-diff.ts";
 
 /** The lines that change in another way, each with what would stand in its place. */
-export function changedLines(before: string, after: string, wish = "", known = ""): TextChange[] {
+export function changedLines(before: string, after: string, wish = ""): TextChange[] {
   // Most calls change no text or add to its end, and a text can be long.
   if (`${after}\n`.startsWith(`${before}\n`)) return [];
   const [old, now] = [linesOf(before), linesOf(after)];
   const [gone, added] = withoutKept(without(old, now), without(now, old));
-  const names = wordsIn(wish).map(lowerCase);
-  const said = wordsIn(`${wish} ${known}`);
+  const said = wordsIn(wish);
+  const names = said.map(lowerCase);
   const inLines = old.flatMap(({ words }) => [...new Set(words.map(lowerCase))]);
   const linesWith = Map.groupBy(inLines, String);
   const isOnlyHere = (word: string) => linesWith.get(word)?.length === 1;

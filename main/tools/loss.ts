@@ -5,7 +5,7 @@
 
 import { ALARM_TYPE } from "../../shared/alarms.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
-import type { Deed } from "../../shared/grants.ts";
+import type { Deed, TextChange } from "../../shared/grants.ts";
 import { filled } from "../../shared/json.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
 import { LIST_TYPE } from "../../shared/lists.ts";
@@ -21,7 +21,7 @@ import { decodeEntity } from "../documents/document-text.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import { changedLines, excerptOf, isShorter, tellsLineOf } from "./changed-lines.ts";
-import { saidOf, timeOf, wordsOf, type Named } from "./closest-titles.ts";
+import { timeOf, wordsOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
@@ -34,10 +34,10 @@ export interface Loss extends Deed {
   title?: string;
   /** What else the message may mean. Only called if it seems to name this one. */
   others?: () => Named[];
-  /** What the message must say as well: the new day, time of day and place, or the item's list. */
+  /** What the message must say as well: the new day, time of day and place. */
   becomes?: string[];
-  /** The id of a list. One yes is enough to remove ten of its items, also one by one. */
-  list?: string;
+  /** The day and time of day that it has then. If the message says both, it may mean a new thing. */
+  when?: string[];
   /** Other people could read the document. Then `title` is that of the shared place. */
   isShared?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
@@ -80,7 +80,7 @@ export function lossOfDocument(document: Document, verb = "Delete"): Loss {
 }
 
 /** Like "Friday, January 8, 2027 at 9:00 AM". */
-function whenOf(document: Document): string {
+export function whenOf(document: Pick<Document, "data">): string {
   const time = timeOf(document) ?? "";
   const startMs = readMs(time);
   if (startMs === undefined) return "";
@@ -94,11 +94,15 @@ function whenOf(document: Document): string {
   return endMs ? format.formatRange(startMs, endMs - Number(isDay)) : format.format(startMs);
 }
 
+function repeatOf({ data }: Document): string {
+  const recur = recurOf(data);
+  return recur ? describeRecur(recur) : "";
+}
+
 /** What a screen shows of a document besides its title and text. */
 function shownOf(document: Document): string[] {
   const { location, priority, status } = document.data;
-  const recur = recurOf(document.data);
-  const texts = [location, priority, recur && describeRecur(recur), status];
+  const texts = [location, priority, repeatOf(document), status];
   return [whenOf(document), ...texts.map((text) => filled(text) ?? "")];
 }
 
@@ -115,43 +119,37 @@ export function lossOfChange(document: Document, changed: Document, others: () =
     { before: "", after: added },
   ];
   return {
-    deed: `Change “${title}”`,
+    deed: `Change “${title}”${changed.title === title ? "" : ` to “${changed.title}”`}`,
     changes: changes.filter((change) => change.before || change.after),
     createdAt: enteredAt(document),
-    // With another title it may be another event: "Parents' evening" becomes one "for Ben".
-    ...(changed.title === title && { id, title, others }),
+    // With another title it may be another event: "Parents' evening" becomes one "for Ben". And a
+    // new repeat changes all times.
+    ...(changed.title === title &&
+      repeatOf(changed) === repeatOf(document) && { id, title, others }),
     becomes: newValues(document, changed),
+    when: dayAndClock(timeOf(changed)),
   };
+}
+
+function dayAndClock(time = ""): [day: string, clock: string] {
+  const [day = "", clock = ""] = isDateOnly(time) ? [time] : time && toLocalNaive(time).split("T");
+  return [day, clock.slice(0, 5)];
 }
 
 /** The new day, time of day and place. If an event begins at another time, its end moves as well. */
 function newValues(before: Document, after: Document): string[] {
   const isSameStart = timeOf(before) === timeOf(after);
-  const valuesOf = (each: Document) => {
-    const time = (isSameStart ? filled(each.data.end) : timeOf(each)) ?? "";
-    const [day = "", clock = ""] = isDateOnly(time)
-      ? [time]
-      : time && toLocalNaive(time).split("T");
-    return [day, clock.slice(0, 5), filled(each.data.location) ?? ""];
-  };
+  const valuesOf = (each: Document) => [
+    ...dayAndClock(isSameStart ? filled(each.data.end) : timeOf(each)),
+    filled(each.data.location) ?? "",
+  ];
   return valuesOf(after).filter((value, at) => value !== valuesOf(before)[at]);
 }
 
-/** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
-export function lossOfSeries(
-  verb: "Delete" | "Change",
-  series: Document,
-  instead: string,
-  from?: string,
-): Loss {
+/** "No choir next week" must not end the choir, so the user is always asked before this. */
+export function lossOfSeries(verb: "Delete" | "Change", series: Document, from?: string): Loss {
   const times = from ? `all times from ${from} on` : "all times";
-  const effect = verb === "Delete" ? "go" : "change";
-  return {
-    deed: `${verb} ${times} of “${series.title}”`,
-    createdAt: enteredAt(series),
-    ...(verb === "Change" && { id: series.id }),
-    hint: `${times} of "${series.title}" would ${effect}. ${instead} If the user wants that`,
-  };
+  return { deed: `${verb} ${times} of “${series.title}”`, createdAt: enteredAt(series) };
 }
 
 /** The tools for these ask by themselves. Cards on the home screen are the assistant's own. */
@@ -164,35 +162,30 @@ export function askBeforeRewriting(
   before: Document,
   after: Document,
 ): void {
-  const { id, type } = before;
-  const { isUnwatched, wish = "", said = "", references } = call.place ?? {};
-  // "Lena comes at 7" is no order to call "Lena at platform 7" just "Lena".
-  const rest = wish.toLowerCase().split(after.title.toLowerCase());
-  const isOrdered = rest.length > 1 && saidOf(before, rest.join(" ")).share > 0;
-  const title = isOrdered ? after.title : before.title;
-  const changes = changedLines(textOf({ ...before, title }), textOf(after), wish, references);
-  if (!changes.length) return;
-  const countWords = (text: string) => wordsOf(text).length;
+  const { id, type, title } = before;
+  const { isUnwatched, wish, said = "" } = call.place ?? {};
+  const unsaid = changedLines(textOf(before), textOf(after), wish);
+  if (!unsaid.length) return;
   const numbersIn = (text: string) => new Set(text.match(/\d+/g));
-  const lost = new Set([
-    ...changes.filter((each) => !numbersIn(each.before).isSubsetOf(numbersIn(each.after))),
-    ...changes.filter((each) => countWords(each.before) > countWords(each.after)),
-  ]);
-  const linesLost = Array.from(lost, (change) => excerptOf(change).before).join("\n");
+  const losesNumber = (each: TextChange) =>
+    !numbersIn(each.before).isSubsetOf(numbersIn(each.after));
+  const losesWords = (each: TextChange) => wordsOf(each.before).length > wordsOf(each.after).length;
+  const rankOf = (each: TextChange) => (losesNumber(each) ? 0 : losesWords(each) ? 1 : 2);
+  const changes = changedLines(textOf(before), textOf(after));
+  const linesLost = unsaid.filter(losesWords).map((change) => excerptOf(change).before);
   askBeforeLoss(call, {
-    deed: `Change “${before.title}”`,
-    // Lost lines and numbers come first: nobody would find them among a hundred corrected words.
-    changes: Array.from(lost.union(new Set(changes)), excerptOf),
+    deed: `Change “${title}”`,
+    // Lost numbers and words come first: nobody would find them among a hundred corrected words.
+    changes: changes.sort((a, b) => rankOf(a) - rankOf(b)).map(excerptOf),
     createdAt: enteredAt(before),
     // What the user has told the assistant is theirs, also in a note that this chat has made.
-    ...(!changes.some((change) => tellsLineOf(said, change.before)) && { id }),
+    ...(!unsaid.some((change) => tellsLineOf(said, change.before)) && { id }),
     // Models leave out words by mistake, so they are told before the user is asked.
-    ...(linesLost && {
-      hint: `this would be lost:\n${excerpt(linesLost, MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
+    ...(linesLost.length && {
+      hint: `this would be lost:\n${excerpt(linesLost.join("\n"), MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
     }),
     // A job may write today's menu over yesterday's, in a note that its prompt names.
-    ...(isUnwatched &&
-      !changes.some(isShorter) && { title: before.title, others: () => store.list({ type }) }),
+    ...(isUnwatched && !unsaid.some(isShorter) && { title, others: () => store.list({ type }) }),
   });
 }
 
@@ -261,10 +254,12 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     update(id, patch) {
       const before = store.get(id);
       const shares = before && sharesOf?.(before);
+      // The question before a series of to-dos ends stands for all that its deletion changes.
+      const isTold = Boolean(call.place?.losses?.length);
       const after = store.update(id, patch);
       askBeforeNewAddress(call, after, before);
       askBeforeSharing(after, before, shares);
-      if (!before || ASKED_BY_TOOLS.includes(before.type)) return after;
+      if (!before || isTold || ASKED_BY_TOOLS.includes(before.type)) return after;
       askBeforeRewriting(store, call, before, after);
       const loss = lossOfChange(before, after, () => store.list({ type: before.type }));
       askBeforeLoss(call, loss);

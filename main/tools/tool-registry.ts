@@ -49,10 +49,9 @@ export interface CallPlace {
   ask?: AskUser | undefined;
   /** All that the user has written in the chat. */
   said?: string;
-  /** The newest message of the user, what it orders, and what it refers to, like a web page. */
+  /** The newest message of the user, and what it orders. */
   order?: string;
   wish?: string;
-  references?: string;
   /** False for a text that says what only the user's own documents say. */
   mayTell?: (text: string) => boolean;
   /** Present if the call is only tried. All its losses are added here, and none ends the call. */
