@@ -64,6 +64,7 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     storeFor: (id) => running(id)?.store,
     readList: () => engines.readList(),
     refreshEngines: () => engines.refresh(),
+    makeFiles: (id) => void account.options.materializeWorkspace?.(id),
     bringInto(joinedId, copyId) {
       const copy = running(copyId);
       const body = copy && writtenIn(copy, session.accountId);

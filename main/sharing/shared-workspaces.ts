@@ -59,6 +59,8 @@ export interface SharedWorkspacesDeps {
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
   readList: () => Promise<boolean>;
   refreshEngines: () => void;
+  /** Lets a workspace sync that was never opened on this device. */
+  makeFiles: (workspaceId: string) => void;
   /** Sends the present content of a private copy to a joined workspace, once that syncs. */
   bringInto: (joinedId: string, copyId: string) => void;
   onError: OnError;
@@ -282,6 +284,13 @@ export class SharedWorkspaces {
     // Another device may still have the deleted workspace's files, and the members would get them.
     if (memos.isDeleted(memberWorkspaceId(owner, workspace, inviteId))) {
       throw new Error("This invite was used before. Ask for a new one.");
+    }
+    if (sharedCopy) {
+      // Otherwise the others would get nothing, although the user has agreed.
+      if (!this.#deps.engineFor(sharedCopy)) this.#deps.makeFiles(sharedCopy);
+      if ((await this.#readToTheEnd(sharedCopy)) === "failed") {
+        throw new Error("Your copy can't be read here. Unlock it first, or join without it.");
+      }
     }
     const ownerEmail = invite.fromEmail ?? undefined;
     const place: Join = { owner, ownerEmail, workspace, inviteId, name, icon };

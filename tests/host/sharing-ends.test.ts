@@ -239,6 +239,13 @@ test("a member has a copy of everything, even if they had never opened the works
   const desktop = await ben.home.device("desktop");
   await eventually(() => desktop.page.workspaceSwitch(id));
   await eventually(async () => expect(await desktop.titles()).toEqual(["Route"]));
+
+  await ben.laptop.page.workspaceSetPassword({ newPassword: "plum" });
+  await ben.laptop.page.workspaceLock();
+  await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
+  const again = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+  const joined = ben.laptop.page.sharedWorkspaceAccept(again.id, again.copyId);
+  await expect(joined).rejects.toThrow("Unlock it first");
 });
 
 test("an owner reads who has gone, until they are invited again", async () => {

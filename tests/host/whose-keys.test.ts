@@ -735,6 +735,8 @@ test("what was written in a kept copy comes along to a new computer, also when i
   await eventually(async () => {
     await settle(ada, fresh);
     expect(await allTitles(fresh)).toEqual(["Beds", "Only in the copy", "Route"]);
+    // Its writer has agreed to that, and has never opened the copy on this computer.
+    expect(await allTitles(ada)).toContain("Only in the copy");
   });
 });
 
