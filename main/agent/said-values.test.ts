@@ -22,8 +22,7 @@ test.each([
   ["Der Chor ist um acht", "20:00", "20:30"],
   ["Lena has cello at 5 now", "17:00", "17:30"],
   ["Le train part à 14h15", "14:15", "14:00"],
-  ["We meet in Main Street", "Main Street", "Station Street"],
-  ["We meet at the station", "station", ""],
+  ["We meet at six", "18:00", ""],
 ])("“%s” says %s, but not “%s”", (message, said, unsaid) => {
   expect([said, unsaid].map((value) => isSaidIn(message, value))).toEqual([true, false]);
 });

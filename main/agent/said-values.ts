@@ -1,13 +1,11 @@
 import { daysBetweenKeys, fromKey } from "../../shared/day-keys.ts";
 import { isDateOnly, localDateKey } from "../../shared/time.ts";
-import { saidOf } from "../tools/closest-titles.ts";
 
-/** Whether a message says a day, a time or a place, like "2026-12-31", "17:00" or "Main Street". */
+/** Whether a message says a day or a time, like "2026-12-31" or "17:00". */
 export function isSaidIn(message: string, value: string): boolean {
   if (isDateOnly(value)) return saysDay(message, value);
   const [, hour, minute] = /^(\d\d?):(\d\d)$/.exec(value) ?? [];
-  if (!hour) return saidOf({ title: value }, message).share === 1;
-  return saysTime(message, Number(hour) % 12, minute!);
+  return hour !== undefined && saysTime(message, Number(hour) % 12, minute!);
 }
 
 const HOURS = [

@@ -32,7 +32,7 @@ import {
   mayVisit,
   type KnownTexts,
 } from "./known-texts.ts";
-import { isOrdered, wordsAndWishIn, type Order } from "./ordered-changes.ts";
+import { isOrdered, wishIn, type Order } from "./ordered-changes.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -284,7 +284,7 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     order,
     lastOrder,
     said: said.join("\n"),
-    ...wordsAndWishIn(order),
+    wish: wishIn(order),
     it: it && !others.length ? { id: it, isOwn: made.has(it), was } : undefined,
     answered,
     hasReadStrangers: isFromStrangers || strangers.length > 0 || messages.some(isShared),

@@ -63,9 +63,6 @@ const DEFAULT_LIST_LIMIT = 50;
 /** The answers only decide which copy of an event is listed, so a listing doesn't wait longer. */
 const TARGETS_WAIT_MS = 5_000;
 
-const ONE_MEANT =
-  "all its times would change. If only one was meant, give its day as scope. If the user wants that";
-
 interface HomeSettings {
   get(): Pick<Settings, "defaultCalendarHome">;
   update(patch: Partial<Settings>): unknown;
@@ -252,7 +249,9 @@ export class CalendarFacade {
     if (isForMany && (start || end)) {
       const { deed } = lossOfSeries(verb, event, from);
       const becomes = loss.becomes?.filter((value) => !isDateOnly(value));
-      return { ...loss, deed, becomes, hint: ONE_MEANT };
+      const [next] = eventsInRange([event], Date.now());
+      const when = [localDateKey(readMs(next?.data.start))];
+      return { ...loss, deed, becomes, when, isForMany: true };
     }
     // "Choir is at eight tomorrow" must not move next week's.
     const day = isOne ? [localDateKey(readMs(scope))] : [];

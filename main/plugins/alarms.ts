@@ -160,12 +160,12 @@ function askBeforeSilence(
   const { isUnwatched, hasJustReadStrangers, said = "" } = call.place ?? {};
   const maySkip = isUnwatched && !hasJustReadStrangers && !isDeletion;
   if (maySkip && isNamedIn(said, alarm, others)) return;
-  const hasSameDays = after && formatDays(after.days) === formatDays(daysOf(alarm));
+  const ringsOnce = after && !repeats && !after.days.length;
   askBeforeLoss(call, {
     ...loss,
     createdAt,
-    // "And at 8 on Wednesday" is another alarm.
-    ...(hasSameDays && { id, title, others, becomes: [clockOf(after)] }),
+    // "Wake me at 8 tomorrow" must not change all other days.
+    ...(ringsOnce && { id, title, others, becomes: [clockOf(after)] }),
   });
 }
 

@@ -34,10 +34,12 @@ export interface Loss extends Deed {
   title?: string;
   /** What else the message may mean. Only called if it seems to name this one. */
   others?: () => Named[];
-  /** What the message must say as well: the new day, time of day and place. */
+  /** What the message must say as well: the new day and time of day. */
   becomes?: string[];
-  /** The day and time of day that it has then. If the message says both, it may mean a new thing. */
+  /** If the message says all of these days and times, it may mean something else. */
   when?: string[];
+  /** All times of a series would change. */
+  isForMany?: boolean;
   /** Other people could read the document. Then `title` is that of the shared place. */
   isShared?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
@@ -118,14 +120,14 @@ export function lossOfChange(document: Document, changed: Document, others: () =
     { before, after },
     { before: "", after: added },
   ];
+  // With another name or place it may be another event, and a new repeat changes all times.
+  const keptOf = (each: Document) =>
+    [each.title, repeatOf(each), document.data.location && each.data.location].join("\n");
   return {
     deed: `Change “${title}”${changed.title === title ? "" : ` to “${changed.title}”`}`,
     changes: changes.filter((change) => change.before || change.after),
     createdAt: enteredAt(document),
-    // With another title it may be another event: "Parents' evening" becomes one "for Ben". And a
-    // new repeat changes all times.
-    ...(changed.title === title &&
-      repeatOf(changed) === repeatOf(document) && { id, title, others }),
+    ...(keptOf(changed) === keptOf(document) && { id, title, others }),
     becomes: newValues(document, changed),
     when: dayAndClock(timeOf(changed)),
   };
@@ -136,13 +138,11 @@ function dayAndClock(time = ""): [day: string, clock: string] {
   return [day, clock.slice(0, 5)];
 }
 
-/** The new day, time of day and place. If an event begins at another time, its end moves as well. */
+/** The new day and time of day. If an event begins at another time, its end moves as well. */
 function newValues(before: Document, after: Document): string[] {
   const isSameStart = timeOf(before) === timeOf(after);
-  const valuesOf = (each: Document) => [
-    ...dayAndClock(isSameStart ? filled(each.data.end) : timeOf(each)),
-    filled(each.data.location) ?? "",
-  ];
+  const valuesOf = (each: Document) =>
+    dayAndClock(isSameStart ? filled(each.data.end) : timeOf(each));
   return valuesOf(after).filter((value, at) => value !== valuesOf(before)[at]);
 }
 

@@ -2,6 +2,7 @@
 // cases the model loses a text by itself, or the page was copied into a note.
 
 import { afterAll, beforeEach, expect, test } from "vitest";
+import { DAY_MS, localDateKey } from "../../shared/time.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { household } from "../stand-ins/device.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
@@ -204,6 +205,16 @@ const anyChat: Conversation[] = [
     asks: ["Change “Lunch with Tom”"],
   },
   {
+    says: "Is the dentist on January 6 at 10?",
+    calls: [["event_update", { title: "Dentist", start: "2099-01-06T10:00" }]],
+    asks: ["Change “Dentist”"],
+  },
+  {
+    says: "The dentist is at 10",
+    calls: [["event_update", { title: "Dentist Paul", start: "10:00", location: "Dentist" }]],
+    asks: ["Main Street” → “"],
+  },
+  {
     says: "Parents' evening for Ben is on the 6th at 7",
     calls: [
       [
@@ -278,8 +289,13 @@ const anyChat: Conversation[] = [
     calls: [["event_update", { title: "Choir", scope: "series", notes: "Cookies" }]],
   },
   {
-    says: "School starts at half past seven now",
+    says: "Wake me for school at half past seven tomorrow",
     calls: [["alarm_update", { title: "School", hour: 7, minute: 30 }]],
+    asks: ["Change “School”: “6:00 every Mon Tue” → “7:30 every Mon Tue”"],
+  },
+  {
+    says: "The alarm clock should ring at half past eight",
+    calls: [["alarm_update", { title: "Alarm clock", hour: 8, minute: 30 }]],
   },
   {
     says: "Remind me of the codes",
@@ -494,11 +510,11 @@ const beforePage: Conversation[] = [
     ],
   },
   {
-    says: "Could you move the dentist to January 6 at ten?",
+    says: "Move the dentist to January 6 at ten",
     calls: [["event_update", { title: "Dentist", start: "2099-01-06T10:00" }]],
   },
   {
-    says: "Could you move the choir on January 12 to 8?",
+    says: "Move the choir on January 12 to 8",
     calls: [["event_update", { title: "Choir", scope: "2099-01-12", start: "20:00" }]],
   },
 ];
@@ -622,7 +638,8 @@ test.each(conversations)("after $after was read, “$says” asks: $asks", async
   const data = { ...EACH_WEEK };
   await page.docsCreate({ type: "event", title: "Choir", data });
   for (const title of ["Dentist", "Dentist Paul", "Lunch with Tom", "Parents' evening"]) {
-    await page.docsCreate({ type: "event", title, data: { start: EACH_WEEK.start } });
+    const location = title === "Dentist Paul" && "Main Street";
+    await page.docsCreate({ type: "event", title, data: { start: EACH_WEEK.start, location } });
   }
   await play("Prepare. Ben is allergic to nuts", [
     ["todo_add", { title: "Water the plants", repeat: { freq: "weekly" } }],
@@ -711,15 +728,16 @@ test("what the model has just ticked or switched off still isn't deleted unasked
   expect(await page.docsList(alarm)).toHaveLength(1);
 });
 
-test("all times of an event move unasked if the user has said the new one, but the model is told so first", async () => {
-  await page.docsCreate({ type: "event", title: "Choir", data: EACH_WEEK });
+test("all times of an event move unasked if the user has said the new one, and no day", async () => {
+  const start = localDateKey(Date.now() + DAY_MS);
+  const data = { recur: "weekly", start: `${start}T18:00` };
+  await page.docsCreate({ type: "event", title: "Choir", data });
   const move: Call[] = [["event_update", { title: "Choir", scope: "series", start: "20:00" }]];
-  const results = await play("Choir is at 8 from now on", move, move);
-  expect(shell.questions).toEqual([]);
-  expect(results).toEqual([
-    expect.stringContaining("all its times"),
-    expect.stringContaining("T20:00"),
-  ]);
+  await play("Choir is at 8 tomorrow", move, move);
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("Change all times") }]);
+  const [moved] = await play("Choir is at 8 from now on", move);
+  expect(moved).toContain("T20:00");
+  expect(shell.questions).toHaveLength(1);
 });
 
 test("adding to an event takes nothing away, so the user is only asked if a page may have ordered it", async () => {
