@@ -1,5 +1,5 @@
-// Who hears a timer or an alarm; everybody gets its notice. Host and screens ask the same rules, so
-// that the switch a person sees says what their device will do.
+// Who hears a timer or an alarm. Everybody else only gets a notification. Host and screens use the
+// same rules, so the switch that a person sees says what their device will do.
 
 import { rulesOf } from "./document-types.ts";
 import type { DocumentData, DocumentInput } from "./documents.ts";

@@ -14,17 +14,17 @@ test("says which calendar nobody is connected to any more, until somebody is aga
   let told = 0;
   const ended = new EndedCalendars(store, () => told++);
   connect("club", "Club");
-  expect(ended.notice()).toBe("");
+  expect(ended.message()).toBe("");
 
   leaveCalendarSources(store, { ...here, serverId: "work" });
   expect(told).toBe(1);
-  expect(ended.notice()).toContain("“Work” is not connected");
+  expect(ended.message()).toContain("“Work” is not connected");
   // The same calendar is still connected under another key, so it isn't gone.
   connect("club again", "Club");
   leaveCalendarSources(store, { ...here, serverId: "club" });
-  expect(ended.notice()).not.toContain("Club");
+  expect(ended.message()).not.toContain("Club");
   connect("work", "Work");
-  expect(ended.notice()).toBe("");
+  expect(ended.message()).toBe("");
   ended.stop();
   store.close();
 });

@@ -36,7 +36,7 @@ export class EndedCalendars {
     this.#look = setImmediate(() => clearEndedSources(this.#store));
   }
 
-  notice(): string {
+  message(): string {
     const isThere = (name: string) =>
       [...this.#names].some(([id, other]) => other === name && !this.#ended.has(id));
     const names = new Set([...this.#ended].flatMap((id) => this.#names.get(id) ?? []));

@@ -16,7 +16,7 @@ import { NOTIFY_EFFECTS } from "./effects.ts";
 import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 
 export class AlarmWatcher extends RingWatcher {
-  /** Ringing alarms that this device doesn't sound but has already shown a notice for. */
+  /** Ringing alarms that are silent on this device, and for which it has shown a notification. */
   readonly #ringingHere = new Set<string>();
   readonly #armed = new Map<string, AlarmData>();
 
@@ -82,7 +82,7 @@ export class AlarmWatcher extends RingWatcher {
 
     const dismissed = wasRinging || notified;
     if (this.isWaiting(doc) && !dismissed) return this.arm(doc);
-    // On a device without the sound, the alert is the notice itself, and that stays.
+    // On a device without the sound, the alert is the notification itself, and that stays.
     if (!notified) this.withdrawAlert(id);
     if (this.isWaiting(doc)) return this.#dismissed(doc);
     if ("nextFireAt" in doc.data) {

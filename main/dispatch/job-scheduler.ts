@@ -66,7 +66,7 @@ export class JobScheduler {
   readonly #timeouts = new Map<string, () => void>();
   readonly #running = new Set<string>();
   /** The previous time zone for jobs that were running when the time zone changed. */
-  readonly #zonesLeft = new Map<string, string>();
+  readonly #earlierZones = new Map<string, string>();
   #unsubscribe = () => {};
   #stopped = true;
 
@@ -105,7 +105,7 @@ export class JobScheduler {
     for (const job of this.#deps.store.list({ type: JOB_TYPE })) {
       // If the planned time, which identifies a run, changed during it, the job would start again.
       if (!this.#hasBegun(job)) this.#retime(job, lastZone);
-      else if (!this.#zonesLeft.has(job.id)) this.#zonesLeft.set(job.id, lastZone);
+      else if (!this.#earlierZones.has(job.id)) this.#earlierZones.set(job.id, lastZone);
     }
   }
 
@@ -193,8 +193,8 @@ export class JobScheduler {
     }
     if (this.#stopped && !report.ok) return;
 
-    const zoneLeft = this.#zonesLeft.get(id);
-    this.#zonesLeft.delete(id);
+    const zoneLeft = this.#earlierZones.get(id);
+    this.#earlierZones.delete(id);
     try {
       const recorded = recordJobRun(this.#deps.store, id, this.now(), report.error);
       if (zoneLeft) this.#retime(recorded, zoneLeft);

@@ -218,7 +218,7 @@ export abstract class RingWatcher {
     return this.deps.audible?.(doc) ?? true;
   }
 
-  /** Whether only other people hear this item. If nobody hears it, everybody gets the notice. */
+  /** Whether only other people hear this item. If nobody does, everybody gets the notification. */
   protected isForOthers(doc: Document): boolean {
     return !this.hears(doc) && !silentForEveryone(doc.data);
   }

@@ -48,7 +48,7 @@ export class TimerWatcher extends RingWatcher {
       return;
     }
 
-    // On a device without the sound, an alert that was shown is the notice itself and stays.
+    // On a device without the sound, an alert that was shown is the notification itself and stays.
     const scheduledAt = this.#scheduledAt.get(doc.id);
     const delivered = scheduledAt !== undefined && scheduledAt <= this.now();
     this.#scheduledAt.delete(doc.id);

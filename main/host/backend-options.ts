@@ -1,4 +1,4 @@
-// Connects the backend of a workspace with the host: secrets, questions, notices and sounds.
+// Connects the backend of a workspace with the host: secrets, questions, notifications and sounds.
 
 import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
@@ -19,7 +19,12 @@ import type { SettingsStore } from "../workspaces/settings-store.ts";
 export interface BackendSurroundings {
   shell: Pick<
     DesktopShell,
-    "dialogs" | "notificationsSupported" | "notify" | "withdrawNotice" | "openExternal" | "secrets"
+    | "dialogs"
+    | "notificationsSupported"
+    | "notify"
+    | "withdrawNotification"
+    | "openExternal"
+    | "secrets"
   >;
   accountManager: BackendAccount;
   googleCalendarOAuth?: GoogleCalendarOAuth;
@@ -60,7 +65,7 @@ export function buildBackendOptions(
       return surroundings.isWindowless() ? askInBox(shell, request) : askInWindow(request);
     },
     fireEffects: (effects, document) => fireEffects(effects, document, settings, surroundings),
-    withdrawNotice: (id) => shell.withdrawNotice(id),
+    withdrawNotification: (id) => shell.withdrawNotification(id),
   };
 }
 

@@ -119,7 +119,7 @@ export class MemoryShell implements DesktopShell {
     this.notifications.push({ title, body });
   }
 
-  withdrawNotice(): void {}
+  withdrawNotification(): void {}
 
   beep(): void {
     this.beeps++;

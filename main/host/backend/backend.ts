@@ -215,7 +215,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
       events,
       account,
       fireEffects,
-      withdrawNotice: options.withdrawNotice,
+      withdrawNotification: options.withdrawNotification,
       extensions,
       connected,
     },
@@ -273,7 +273,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
         isLost && DOCUMENTS_LOST,
         isDamaged && TASKS_SET_ASIDE,
         hasDamagedSettings && SETTINGS_SET_ASIDE,
-        calendar.notice(),
+        calendar.endedMessage(),
       ]
         .filter(Boolean)
         .join(" ");

@@ -38,7 +38,7 @@ export interface BackgroundSetup {
   events: EventHub;
   account: BackendOptions["accountManager"];
   fireEffects: BackendOptions["fireEffects"];
-  withdrawNotice: BackendOptions["withdrawNotice"];
+  withdrawNotification: BackendOptions["withdrawNotification"];
   extensions: Pick<Extensions, "changeHooks" | "catchUp" | "hookReady" | "runHook">;
   /** Resolves when the saved connections are ready or have failed. */
   connected: Promise<unknown>;
@@ -113,7 +113,7 @@ export function startBackground(
     store: documents,
     audible: (document: Document) => ringsFor(document.data, account.currentAccountId()),
     fireEffects,
-    cancelScheduledEffects: setup.withdrawNotice,
+    cancelScheduledEffects: setup.withdrawNotification,
     onCompleted: docsChanged,
     catchUpMs: RING_CATCH_UP_MS,
   };

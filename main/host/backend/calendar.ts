@@ -116,8 +116,8 @@ export class CalendarOperations {
 
   // ---- For the screens
 
-  notice(): string {
-    return this.#ended.notice();
+  endedMessage(): string {
+    return this.#ended.message();
   }
 
   async targets(): Promise<CalendarTarget[]> {

@@ -54,5 +54,5 @@ export interface BackendOptions {
   confirmGrant: (request: UserQuestion, askInWindow: AskUser) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
   /** Removes the notification of a timer or alarm that was dismissed or deleted. */
-  withdrawNotice?: (id: string) => void;
+  withdrawNotification?: (id: string) => void;
 }
