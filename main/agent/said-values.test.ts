@@ -15,6 +15,8 @@ test.each([
   ["Verschieb den Chor morgen auf 20 Uhr", day(1), day(4)],
   ["There is no choir on 12 January", "2099-01-12", "2099-02-12"],
   ["Der Chor ist am 12.2. um acht", "2099-02-12", "2099-01-12"],
+  ["Choir is on 2/12 at 1", "2099-02-12", "2099-01-01"],
+  [`It is on the ${fromKey(day(2)).getDate()}th at ${fromKey(day(3)).getDate()}`, day(2), day(3)],
   ["Choir is at 19:30 on Jan 6", "2099-01-06", "2099-01-30"],
   ["The dentist has moved to the 21st, at 10", "10:00", "21:00"],
   ["Verschieb ihn auf den 21. um halb acht", "19:30", "21:00"],

@@ -34,19 +34,20 @@ const LANGUAGES = ["en", "de", "fr", "es", "it", "nl", "pt", undefined];
 /** As "tomorrow", this or the next Friday, or the next 21st. After that, it needs its month. */
 function saysDay(message: string, day: string): boolean {
   const date = fromKey(day);
+  const [count, month] = [date.getDate(), date.getMonth() + 1];
   const days = daysBetweenKeys(localDateKey(), day);
   const isSoon = (limit: number) => days >= 0 && days <= limit;
   const hasName = (name: string) => message.toLowerCase().includes(name.toLowerCase());
-  // The 30 in "19:30" is no day.
-  const hasNumber = (count: number) => RegExp(`(?<![\\d:])0?${count}(?![\\d:])`).test(message);
-  const hasMonth = hasNumber(date.getMonth() + 1);
+  const has = (pattern: string) => RegExp(`(?<![\\d:])0?(${pattern})(?![\\d:])`).test(message);
+  // "At 10" isn't the 10th.
+  if (isSoon(31) && has(`${count}(st|nd|rd|th|\\.)`)) return true;
+  if (has(`${count}(\\. ?|/)0?${month}|${month}[/-]0?${count}`)) return true;
   return LANGUAGES.some((language) => {
     const relative = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
     const nameOf = (part: "weekday" | "month") =>
       date.toLocaleDateString(language, { [part]: "long" });
     if (hasName(relative.format(days, "day"))) return true;
     if (isSoon(14) && hasName(nameOf("weekday"))) return true;
-    const isThisMonth = isSoon(31) || hasMonth || hasName(nameOf("month").slice(0, 3));
-    return hasNumber(date.getDate()) && isThisMonth;
+    return has(`${count}`) && hasName(nameOf("month").slice(0, 3));
   });
 }
