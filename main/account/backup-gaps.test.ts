@@ -35,10 +35,17 @@ test("what comes back isn't shown to people with whom its folder or tag is share
     ...{ type: "todo", title: "Diary", body: "", space: "personal", deleted: false },
     ...{ data: { parentId: "garden" }, tags: ["home", "mine"], createdAt: "2026-01-01T00:00:00Z" },
   };
-  const running = { store, engine: { collectionsOf } } as unknown as RunningEngine;
+  const running = {
+    store,
+    engine: { collectionsOf, isReceived: (id: string) => id === "bens" },
+  } as unknown as RunningEngine;
   fillGaps(running, [{ id: "diary", backup }]);
   expect(store.get("diary")).toMatchObject({ data: {}, tags: ["mine"] });
   expect(store.get("diary")!.data.parentId).toBeUndefined();
+
+  fillGaps(running, [{ id: "bens", backup: { ...backup, title: "Gift" } }]);
+  expect(store.get("bens")).toBeUndefined();
+  expect(store.list().map(({ title }) => title)).toContain("Gift");
 
   store.create({ id: "emptied", type: "todo", title: "Plan", data: { parentId: "garden" } });
   fillGaps(running, [{ id: "emptied", backup: { ...backup, body: "Secret" } }]);

@@ -42,18 +42,21 @@ export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): v
       const { type, title, body, space, createdAt } = backup;
       const { parentId: _, ...data } = backup.data;
       const here = store.get(id);
-      const isRead = here && engine.collectionsOf(id).length > 0;
+      // A document that somebody else shares would go to them again, even if it is deleted here.
+      const isRead = engine.isReceived(id) || (here && engine.collectionsOf(id).length > 0);
       if (here && !isRead) {
         store.update(id, { title, body, data: { ...data, parentId: here.data.parentId } });
         continue;
       }
       const document = { id: isRead ? randomUUID() : id, type, title, body, space, createdAt };
+      // Otherwise the next to-do of the series would go to the people who have the original.
+      if (isRead && data.seriesId !== undefined) data.seriesId = document.id;
       const isShared = (place: Pick<Document, "data" | "tags">) =>
         engine.collectionsOf(document.id, { ...document, ...place, updatedAt: createdAt }).length >
         0;
       store.create({
         ...document,
-        data: isShared({ data: backup.data, tags: [] }) ? data : backup.data,
+        data: isShared({ data: backup.data, tags: [] }) ? data : { ...backup.data, ...data },
         tags: backup.tags.filter((tag) => !isShared({ data, tags: [tag] })),
       });
     }
