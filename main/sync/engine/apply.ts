@@ -8,14 +8,8 @@ import type { StoredBytes } from "../../store/long-values.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDeletion, captureDocument, captureFound, sameBytes } from "./capture.ts";
-import {
-  collectionRow,
-  followEnd,
-  followNewKey,
-  maxGen,
-  storeVaultWrappedDk,
-} from "./collection-keys.ts";
-import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
+import { collectionRow, followEnd, followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
+import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { changesOf, hashOf, type NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
@@ -27,7 +21,7 @@ import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.t
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
-import { isKnownAsOwn, isReceived, noteMove, PERSONAL, passOn, route } from "./routing.ts";
+import { isReceived, noteMove, PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -94,10 +88,7 @@ export async function ingestChanges(
       engine.report(`decrypt change seq ${seq}`, error);
     }
     if (record?.kind === "change") {
-      // The server could hide the account's own document from the device that has written this.
-      if (record.broughtBy && isKnownAsOwn(engine, record.docId)) continue;
-      // It was written while the document was out of its share, and the others would get it now.
-      if (record.outSince && record.outSince <= maxGen(engine, record.docId)) continue;
+      if (isRefused(engine, record)) continue;
       engine.reading.held?.add(hashOf(record.change));
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
@@ -131,7 +122,7 @@ function tellOfDeletion(engine: EngineContext, docId: string): void {
   const { database } = engine;
   if (!database.wasNeverShared(docId)) return;
   database.noteShared(docId);
-  emitPersonal(engine, docId, changesOf(database.readState(docId)!.state));
+  emitPersonal(engine, docId);
 }
 
 /** Ends the shares that the writer of a record knew to be over. The server could hold back that news. */

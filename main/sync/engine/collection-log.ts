@@ -170,8 +170,10 @@ export async function pullCollections(
     try {
       await pullCollection(engine, row);
     } catch (error) {
-      if (isMissing(error) && row.own === 0) engine.lostCollections.add(id);
-      else engine.report(`pull collection ${id}`, error);
+      if (isMissing(error) && row.own === 0) {
+        engine.lostCollections.add(id);
+        lookAtGrantsAgain(engine);
+      } else engine.report(`pull collection ${id}`, error);
       const isForNow =
         error instanceof SyncNetworkError || (error instanceof SyncApiError && error.retryable);
       if (isForNow) failure ??= error;

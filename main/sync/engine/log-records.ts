@@ -4,21 +4,24 @@ import { rulesOf } from "../../../shared/document-types.ts";
 import { toBase64 } from "../../crypto/encodings.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
+import { changesOf } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
-import type {
-  ChangeRecord,
-  CollectionKey,
-  LogRecord,
-  Move,
-  OpenedRecord,
-  PersonalKey,
+import {
+  ENDED,
+  type ChangeRecord,
+  type CollectionKey,
+  type LogRecord,
+  type Move,
+  type OpenedRecord,
+  type PersonalKey,
 } from "../records/log-record.ts";
 import { partitionStamp } from "./engine-store.ts";
 
+/** Without `changes`, the document's whole history is sent. */
 export function emitPersonal(
   engine: EngineContext,
   docId: string,
-  changes: Uint8Array[],
+  changes = changesOf(engine.database.readState(docId)!.state),
   sealed?: Uint8Array[],
 ): void {
   const { database, store, vaultKey } = engine;
@@ -33,10 +36,17 @@ export function emitPersonal(
   for (const record of records) database.queue(docId, record);
 }
 
+/** Since when a received document is private: in SQL, for a row of `doc_membership`. */
+export const OUT_SINCE = `iif(out_since > 0 AND (doc_id, '') IN (SELECT doc_id, collection_id FROM doc_cols)
+  AND 'memo:ended:' || collection_id IN (SELECT key FROM meta), ${ENDED}, out_since) AS outSince`;
+
 /** The share from which a document came. A device that didn't know would refuse it there later. */
 function originOf({ database }: EngineContext, docId: string): Partial<ChangeRecord> | undefined {
-  return database.get`SELECT collection_id AS broughtBy, out_since AS outSince
-    FROM doc_membership WHERE doc_id = ${docId} ORDER BY out_since DESC`;
+  return database.get(
+    `SELECT collection_id AS broughtBy, ${OUT_SINCE} FROM doc_membership
+     WHERE doc_id = ? ORDER BY out_since DESC`,
+    docId,
+  );
 }
 
 export function sealChanges(

@@ -4,14 +4,14 @@
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
-import { collectionRows, followNewKey, keyMadeAt, maxGen } from "./collection-keys.ts";
+import { collectionRows, followNewKey, keyMadeAt } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
-import { emitPersonal, movesOf } from "./log-records.ts";
-import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
+import { emitPersonal, movesOf, OUT_SINCE } from "./log-records.ts";
+import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { isKnownAsOwn, noteMove, noteReceived, sharesStillWith } from "./routing.ts";
+import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
@@ -48,7 +48,7 @@ export function snapshotPayload(
           "SELECT doc_id AS docId, gen, dk FROM doc_keys",
         )
         .map((key) => ({ ...key, dk: toBase64(key.dk), moves: movesOf(engine, key.docId) })),
-      membership: membersIn("doc_membership", ", out_since AS outSince"),
+      membership: membersIn("doc_membership", `, ${OUT_SINCE}`),
       docCols: membersIn("doc_cols"),
     },
     ...(readable && { documents: store.list() }),
@@ -84,12 +84,13 @@ export async function applySnapshotPayload(
   if (sharing) {
     // Somebody could have shared documents with the ids of the account's own before the copy came.
     const received = new Set(sharing.membership.map(({ docId }) => docId));
-    // The server could hide the account's own documents from the device that has made the copy.
-    payload.docs = payload.docs.filter(
-      ({ docId }) => !received.has(docId) || !isKnownAsOwn(engine, docId),
-    );
     for (const { docId } of payload.docs) if (!received.has(docId)) followOrigin(engine, { docId });
-    database.transaction(() => addSharing(engine, sharing));
+    const membership = sharing.membership.filter(
+      (row) => !isRefused(engine, { ...row, broughtBy: row.collectionId }),
+    );
+    const taken = new Set(membership.map(({ docId }) => docId));
+    payload.docs = payload.docs.filter(({ docId }) => !received.has(docId) || taken.has(docId));
+    database.transaction(() => addSharing(engine, { ...sharing, membership }));
     // Other people may have ended their shares since the copy was made.
     lookAtGrantsAgain(engine);
   }
@@ -150,15 +151,16 @@ function addSharing(
     database.run`INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)
       VALUES (${collectionId}, ${rule}, ${own}, ${role}, ${fromBase64(ck)})`;
   }
+  // This compares the keys that are here, so it comes before those of the copy.
+  const isPrivate = new Set(docCols.flatMap((row) => (row.collectionId ? [] : row.docId)));
+  for (const { docId, collectionId, outSince = 0 } of membership) {
+    if (isPrivate.has(docId)) followOrigin(engine, { docId, broughtBy: collectionId, outSince });
+    else noteReceived(engine, docId, collectionId, outSince);
+  }
   for (const { docId, gen, dk, moves = [] } of docKeys) {
     for (const move of moves) noteMove(engine, docId, move);
     database.run`INSERT OR IGNORE INTO doc_keys (doc_id, gen, dk)
       VALUES (${docId}, ${gen}, ${fromBase64(dk)})`;
-  }
-  for (const { docId, collectionId, outSince = 0 } of membership) {
-    if (isKnownAsOwn(engine, docId)) continue;
-    const isOut = outSince > maxGen(engine, docId);
-    noteReceived(engine, docId, collectionId, isOut ? outSince : 0);
   }
   for (const { docId, collectionId } of docCols) {
     // The copy may be old, and a document that is known here may have left the collection since.

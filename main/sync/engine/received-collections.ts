@@ -13,7 +13,6 @@ import {
   maxGen,
   ownerKeyOf,
   ownerOf,
-  collectionRows,
   collectionRow,
   takeCk,
 } from "./collection-keys.ts";
@@ -21,8 +20,9 @@ import { isMissing } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord, emitPersonal } from "./log-records.ts";
-import { LISTED_COLLECTION, type ChangeRecord } from "../records/log-record.ts";
+import { ENDED, LISTED_COLLECTION, type Origin } from "../records/log-record.ts";
 import {
+  isKnownAsOwn,
   isReceived,
   isTagShared,
   noteReceived,
@@ -37,14 +37,14 @@ import {
 /** Reads what others share with this account. Returns whether its access has changed. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
   const { transport, shared, workspaceId, closedCollections } = engine;
-  const received = collectionRows(engine).filter((row) => row.own === 0);
+  const received = receivedShares(engine);
   if (shared?.owner) {
     // In a workspace that another account shares, there are no separately shared items.
-    for (const row of received) forgetSharedCollection(engine, row.collection_id);
+    for (const id of received) forgetSharedCollection(engine, id);
     return received.length > 0;
   }
   let isChanged = false;
-  for (const { collection_id: id } of received) {
+  for (const id of received) {
     if (engine.database.getMeta(`leaving:${id}`) === undefined) continue;
     await giveBack(engine, id);
     if (engine.isClosed) return false;
@@ -54,7 +54,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   const listed = await transport.listSharedWithMe();
   if (engine.isClosed) return false;
   const entries = listed.filter((entry) => !engine.options.hasEnded?.(entry.collectionId));
-  for (const { collection_id: id } of received) {
+  for (const id of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
     const isNews = engine.database.getMeta(`memo:ended:${id}`) === undefined;
     const hasLeft = (await engine.options.hasAccepted?.(id, true, isNews)) === false;
@@ -79,7 +79,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   for (const entry of entries) {
     const id = entry.collectionId;
     if (entry.workspace && entry.workspace !== workspaceId) {
-      if (collectionRow(engine, id)?.own !== 0) continue;
+      if (!received.includes(id)) continue;
       forgetLeft(engine, id);
       isChanged = true;
       continue;
@@ -102,6 +102,15 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     }
   }
   return isChanged;
+}
+
+/**
+ * The account's own log may also bring what was taken out of a share that this device never had. If it
+ * brings something else from there, that is a copy, which has to stay.
+ */
+function receivedShares({ database }: EngineContext): string[] {
+  return database.column`SELECT collection_id FROM collections_registry WHERE own = 0
+    UNION SELECT collection_id FROM doc_membership GROUP BY collection_id HAVING min(out_since) > 0`;
 }
 
 /** Only the account can make such an id, so its devices know that the collection is their own. */
@@ -169,6 +178,19 @@ export function isOfAnotherOwner(
   });
 }
 
+/** Whether the document here must not get what another device of the account has. */
+export function isRefused(
+  engine: EngineContext,
+  { docId, broughtBy, outSince = 0 }: Origin,
+): boolean {
+  // The server could hide the account's own document from the other device.
+  if (broughtBy && isKnownAsOwn(engine, docId)) return true;
+  // It was written while the document was out of its share. If it is in one now, the others would
+  // get it. In another share, the numbers of its keys begin anew.
+  const isElsewhere = sharesStillWith(engine, docId).some((id) => id !== broughtBy);
+  return outSince > 0 && (isElsewhere || outSince <= maxGen(engine, docId));
+}
+
 /**
  * The account's own log says whose document this is: `broughtBy` names the share from which it
  * came, and without that it is the account's own. What a share has brought under the same id is
@@ -176,12 +198,22 @@ export function isOfAnotherOwner(
  */
 export function followOrigin(
   engine: EngineContext,
-  { docId, broughtBy, outSince = 0 }: Omit<ChangeRecord, "change">,
+  { docId, broughtBy, outSince = 0 }: Origin,
 ): void {
+  const { database } = engine;
   if (broughtBy) {
-    const isOut = outSince > maxGen(engine, docId);
-    if (isOut) setRouted(engine, docId, [PERSONAL]);
-    return noteReceived(engine, docId, broughtBy, isOut ? outSince : 0);
+    // The account may have left that share, or doesn't know it yet.
+    if (!collectionRow(engine, broughtBy)) lookAtGrantsAgain(engine);
+    const gen = maxGen(engine, docId);
+    if (outSince <= gen) return noteReceived(engine, docId, broughtBy);
+    const hasEnded = outSince === ENDED;
+    noteReceived(engine, docId, broughtBy, hasEnded ? Math.max(gen, 1) : outSince);
+    const wasIn = setRouted(engine, docId, [PERSONAL]);
+    if (!wasIn || !hasEnded || !database.storedState(docId)) return;
+    // The other device may lack what was written in the share last. If the share goes on here, its
+    // log brings the document in again.
+    emitPersonal(engine, docId);
+    return database.setCursor(`col:${broughtBy}`, 0);
   }
   engine.ownDocuments.add(docId);
   if (isReceived(engine, docId)) forgetDocuments(engine, [docId]);
@@ -206,7 +238,7 @@ export function comeIn(
   if (!wasOut || !sharesSentTo(engine, docId).includes(PERSONAL)) return;
   if (isOut()) {
     // It was in the share meanwhile, so the account's other devices have refused these words.
-    if (isNewKey) emitPersonal(engine, docId, changesOf(database.readState(docId)!.state));
+    if (isNewKey) emitPersonal(engine, docId);
     return;
   }
   keepOwnDocument(engine, collectionId, docId, `${WHY_ALONE}\n\n`);
@@ -287,14 +319,15 @@ function keepOwnDocument(
   docId: string,
   preface = "",
 ): void {
-  const { store } = engine;
+  const { database, store } = engine;
   const document = store.get(docId);
   // A folder contains no text of its own.
   if (!document || document.type === "folder") return;
   const { type, title, body, space } = document;
   const tags = document.tags.filter((tag) => !isTagShared(engine, tag));
   const id = idOfOwnDocument(engine, JSON.stringify([collectionId, docId, title, body]));
-  if (store.get(id)) return;
+  // Otherwise one that the user has deleted would come back with each new device.
+  if (store.get(id) || database.isDeleted(id)) return;
   const data = dataOfOwnDocument(engine, document);
   // Otherwise the next to-do of the series would go to the people who have the original.
   if (data.seriesId !== undefined) data.seriesId = id;
@@ -354,11 +387,18 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
 }
 
 /** From now on, edits of these documents aren't sent. */
-function stopWriting({ database }: EngineContext, collectionId: string): boolean {
+function stopWriting(engine: EngineContext, collectionId: string): boolean {
+  const { database } = engine;
   if (database.getMeta(`memo:ended:${collectionId}`) !== undefined) return false;
-  database.setMeta(`memo:ended:${collectionId}`, "1");
-  database.run`UPDATE collections_registry SET role = 'viewer'
-    WHERE collection_id = ${collectionId}`;
+  database.transaction(() => {
+    database.setMeta(`memo:ended:${collectionId}`, "1");
+    database.run`UPDATE collections_registry SET role = 'viewer'
+      WHERE collection_id = ${collectionId}`;
+    // The account's other devices have refused private words if the document was in again there.
+    for (const docId of documentsReceivedFrom(engine, collectionId)) {
+      if (sharesSentTo(engine, docId).includes(PERSONAL)) emitPersonal(engine, docId);
+    }
+  });
   return true;
 }
 
@@ -385,7 +425,7 @@ export function lookAtGrantsAgain(engine: EngineContext): void {
 /** Checks once for each engine whether all received shares still belong to this workspace. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;
-  if (collectionRows(engine).some((row) => row.own === 0)) {
+  if (receivedShares(engine).length > 0) {
     try {
       await refreshSharedCollections(engine);
     } catch (error) {

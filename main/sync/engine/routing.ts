@@ -416,10 +416,13 @@ export function sharesStillWith({ database }: EngineContext, docId: string): str
     WHERE doc_id = ${docId} AND own = 0 AND out_since = 0`;
 }
 
+/**
+ * What was taken out of a share stays private, even if this device doesn't know that share. Any other
+ * document of an unknown share is a copy, which may become part of a share again.
+ */
 export function sharesReceivedFrom({ database }: EngineContext, docId: string): string[] {
-  return database.column`
-    SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)
-    WHERE doc_id = ${docId} AND own = 0`;
+  return database.column`SELECT collection_id FROM doc_membership WHERE doc_id = ${docId}
+    AND (out_since > 0 OR collection_id IN (SELECT collection_id FROM collections_registry WHERE own = 0))`;
 }
 
 /** A deleted document keeps its folder, so that its deletion reaches the right people. */

@@ -76,15 +76,16 @@ async function share(
 ) {
   const invite = await owner.transport.createInvite(`${name}@home.example`, { collectionId });
   await guest.transport.acceptInvite(invite.id);
-  await grant(owner, role, collectionId);
+  await grant(owner, role, collectionId, invite.id);
   await guest.engine.refreshSharedCollections();
 }
 
-async function grant(owner: Member, role: "editor" | "viewer", collectionId = "c", name = "") {
+/** Lets in everybody who has accepted, or only whoever has this invite or address. */
+async function grant(owner: Member, role: "editor" | "viewer", collectionId = "c", only = "") {
   const invites = await owner.transport.listOutgoingInvites();
   for (const { id, payload, targetEmail, acceptorPublicKey } of invites) {
     if ((payload as { collectionId: string }).collectionId !== collectionId) continue;
-    if (!targetEmail.startsWith(name)) continue;
+    if (id !== only && !targetEmail.startsWith(only)) continue;
     const wrappedKey = owner.engine.sealKeyFor(fromHex(acceptorPublicKey!), collectionId);
     await owner.transport.createGrant(collectionId, { inviteId: id, role, wrappedKey });
   }
@@ -677,7 +678,14 @@ test("a guest knows what its owner has taken out, until it is back", async () =>
   ben.store.update("in", { title: "Tulips" });
   await sync(ben, ada, second);
   for (const { store } of [ada, second]) expect(store.get("in")?.title).toBe("Tulips");
-  expect([ada, ben, second].flatMap(({ reports }) => reports)).toEqual([]);
+
+  for (const { id } of ben.store.list({ type: "note" })) if (id !== "in") ben.store.delete(id);
+  await sync(ben);
+  const third = await join("ben", ben.vaultKey);
+  await third.engine.refreshSharedCollections();
+  await sync(third, ben);
+  for (const who of [ben, third]) expect(titles(who)).toEqual(["Garden", "Tulips"]);
+  expect([ada, ben, second, third].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
 test("what is written in a note while it is out reaches all computers, also if it was in again meanwhile", async () => {
@@ -697,6 +705,98 @@ test("what is written in a note while it is out reaches all computers, also if i
     expect(engine.documentsTakenOut()).toEqual(["in"]);
   }
   expect(ada.store.get("in")?.body).toBe("");
+});
+
+test("what was written in a note while it was out reaches all computers, also if the share ended when it was in again", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.refreshSharedCollections();
+  await sync(second);
+  ada.store.update("in", { data: {} });
+  await sync(ada, ben, second);
+  ben.store.update("in", { body: "Roses" });
+  ada.store.update("in", { title: "Rose beds", data: { parentId: FOLDER } });
+  await sync(ada, second);
+  ada.engine.stopSharing("c");
+  await ada.transport.revokeGrant("c", ben.accountId);
+  await sync(ada, ben, second, ben);
+  second.store.update("in", { body: "Roses\nTulips" });
+  const third = await join("ben", ben.vaultKey);
+  await sync(second, ben, third);
+  for (const { store, engine } of [ben, second, third]) {
+    expect(store.get("in")).toMatchObject({ title: "Rose beds", body: "Roses\nTulips" });
+    expect(engine.documentsTakenOut()).toEqual(["in"]);
+  }
+
+  await share(ada, ben, "ben", "editor");
+  for (const { engine } of [second, third]) await engine.refreshSharedCollections();
+  for (const { engine } of [ada, ben, second, third]) await engine.syncNow();
+  await sync(ada, ben, second, third, ada);
+  expect(ada.store.get("in")).toMatchObject({ title: "Rose beds", body: "" });
+  for (const { store, engine } of [ben, second, third]) {
+    expect(engine.documentsTakenOut()).toEqual([]);
+    const notes = store.list({ type: "note" }).map(({ body }) => body);
+    expect(notes.sort()).toEqual(["", expect.stringContaining("Roses\nTulips")]);
+  }
+});
+
+test("a copy doesn't bring what was written in a note while it was out into its share", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.update("in", { data: {} });
+  await sync(ada, ben);
+  ben.store.update("in", { body: "Secret" });
+  await sync(ben);
+  const copy = ben.engine.snapshotPayload(ben.accountId);
+  ada.store.update("in", { data: { parentId: FOLDER } });
+  await sync(ada, ben);
+  await ben.engine.applySnapshotPayload(copy);
+  ben.store.update("in", { title: "Rose beds" });
+  await sync(ben, ada);
+  for (const { store } of [ada, ben]) {
+    expect(store.get("in")).toMatchObject({ title: "Rose beds", body: "" });
+  }
+});
+
+test("what was written in a note while it was out stays private when its owner shares it anew with another key", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.update("in", { data: {} });
+  await sync(ada, ben);
+  const tablet = await join("ben", ben.vaultKey);
+  const restored = await join("ada");
+  restored.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  restored.store.create(aNote("in", "Beds", FOLDER));
+  await restored.engine.ensureOwnedCollection("d", { ...RULE, collectionId: "d" });
+  await sync(restored);
+  await share(restored, tablet, "ben", "editor", "d");
+  await sync(tablet);
+  ben.store.update("in", { body: "Secret" });
+  await ben.engine.syncNow();
+  await tablet.engine.syncNow();
+  tablet.store.update("in", { title: "Rose beds" });
+  await sync(tablet, restored);
+  for (const { store } of [restored, tablet]) {
+    expect(store.get("in")).toMatchObject({ title: "Rose beds", body: "" });
+  }
+});
+
+test("a new computer knows whose a to-do was before it hears of the share, and shows it to nobody", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  await ben.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
+  await sync(ben);
+  await share(ben, cleo, "cleo", "editor", "t");
+  const todo = { type: "todo", title: "Gift", tags: ["home"], data: { parentId: FOLDER } };
+  ada.store.create({ id: "todo", ...todo });
+  await sync(ada, ben);
+  ada.store.update("todo", { data: {} });
+  await sync(ada, ben);
+  ben.store.update("todo", { body: "Secret" });
+  await sync(ben);
+  await ada.transport.revokeGrant("c", ben.accountId);
+  const laptop = await join("ben", ben.vaultKey);
+  await sync(laptop, cleo);
+  expect(laptop.store.get("todo")?.body).toBe("Secret");
+  expect(titles(cleo)).toEqual([]);
 });
 
 test("what was taken out is not back when its earlier keys come under a new one of the share", async () => {

@@ -25,17 +25,24 @@ export type ShareRule = { collectionId: string } & (
     over?: string[];
   };
 
-export interface ChangeRecord {
+/** Whose document it is. */
+export interface Origin {
   docId: string;
-  /** One CRDT change as base64. */
-  change: string;
   /** The collection from which the document came, if that doesn't contain it any more. */
   broughtBy?: string;
-  /** The generation of the key that the document got when its owner took it out. */
+  /** The generation of the key that the document got when its owner took it out, or `ENDED`. */
   outSince?: number;
+}
+
+export interface ChangeRecord extends Origin {
+  /** One CRDT change as base64. */
+  change: string;
   /** Only this account may read it, also in a shared workspace. */
   isPersonal?: boolean;
 }
+
+/** The share has ended, so nobody there gets what was written, even if the document was in again. */
+export const ENDED = Number.MAX_SAFE_INTEGER;
 
 /** The account's own key, and the name of the log that its personal records must have. */
 export interface PersonalKey {
