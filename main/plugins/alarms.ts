@@ -155,17 +155,16 @@ function askBeforeSilence(
   const loss = ringsThen
     ? { deed: `Change “${title}”`, changes: [{ before: rings, after: ringsThen }] }
     : { deed: `${verb} “${title}”, ${rings}${lasts}` };
-  const others = () => store.list({ type: ALARM_TYPE });
   // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
   const { isUnwatched, hasJustReadStrangers, said = "" } = call.place ?? {};
   const maySkip = isUnwatched && !hasJustReadStrangers && !isDeletion;
-  if (maySkip && isNamedIn(said, alarm, others)) return;
-  const ringsOnce = after && !repeats && !after.days.length;
+  if (maySkip && isNamedIn(said, alarm, () => store.list({ type: ALARM_TYPE }))) return;
+  const hasSameDays = after && formatDays(after.days) === formatDays(daysOf(alarm));
   askBeforeLoss(call, {
     ...loss,
     createdAt,
-    // "Wake me at 8 tomorrow" must not change all other days.
-    ...(ringsOnce && { id, title, others, becomes: [clockOf(after)] }),
+    // Only "No, at 6" may change it unasked: "My flight is at 7" must not move the alarm for it.
+    ...(hasSameDays && { id, becomes: [clockOf(after)] }),
   });
 }
 

@@ -294,8 +294,9 @@ const anyChat: Conversation[] = [
     asks: ["Change “School”: “6:00 every Mon Tue” → “7:30 every Mon Tue”"],
   },
   {
-    says: "The alarm clock should ring at half past eight",
+    says: "The alarm clock was delivered at half past eight",
     calls: [["alarm_update", { title: "Alarm clock", hour: 8, minute: 30 }]],
+    asks: ["Change “Alarm clock”: “7:30 once” → “8:30 once”"],
   },
   {
     says: "Remind me of the codes",
