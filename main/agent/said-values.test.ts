@@ -19,7 +19,7 @@ test.each([
   [`It is on the ${fromKey(day(2)).getDate()}th at ${fromKey(day(3)).getDate()}`, day(2), day(3)],
   ["Choir is at 19:30 on Jan 6", "2099-01-06", "2099-01-30"],
   ["The dentist has moved to the 21st, at 10", "10:00", "21:00"],
-  ["Verschieb ihn auf den 21. um halb acht", "19:30", "21:00"],
+  ["Verschieb ihn auf den 21.\num halb acht", "19:30", "21:00"],
   ["Yoga starts at half past six", "18:30", "19:00"],
   ["Der Chor ist um acht", "20:00", "20:30"],
   ["Lena has cello at 5 now", "17:00", "17:30"],

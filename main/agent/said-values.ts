@@ -16,7 +16,7 @@ const HOURS = [
 ].flatMap((hours) => hours.split(" ").map((word, hour) => [word, String(hour)] as const));
 const IN_FIGURES = new Map(HOURS);
 /** "At 5" may be 17:00, but "the 5th" isn't, nor "am 5. um acht". */
-const TIMES = /(?<!\d)(\d\d?)(?:[:.h](\d\d))?(?!\d|st|nd|rd|th|\. \p{Ll})/gu;
+const TIMES = /(?<!\d)(\d\d?)(?:[:.h](\d\d))?(?!\d|st|nd|rd|th|\.\s\p{Ll})/gu;
 
 function saysTime(message: string, hour: number, minute: string): boolean {
   const text = message.toLowerCase().replace(/\p{L}+/gu, (word) => IN_FIGURES.get(word) ?? word);
