@@ -1,7 +1,7 @@
 // Merges what others have written into a text that was changed here as well. No word that either
-// side has written is lost, and every letter typed here stays behind the one it was typed after.
-// What only one side changed comes from that side. Where both rewrote the same words, both versions
-// of the line stay. The host and the editors use the same rules.
+// side has written is lost, and letters typed here stay right after the ones before them. What only
+// one side changed comes from that side. Where both rewrote the same words, both versions of the
+// line stay. The host and the editors use the same rules.
 
 import { numbersIn, withoutNumbers } from "./list-numbers.ts";
 import { LongAddresses } from "./long-addresses.ts";
@@ -266,7 +266,7 @@ function mergeLines(was: string, my: string, their: string): TextChange[] {
   // In a long paragraph that both have reworded somewhere, only the sentence in dispute is kept
   // twice. Very long sentences aren't compared letter by letter, as that would take too long.
   return sentences.every(({ length }) => length > 2) &&
-    (was.length > LONG_LINE || !(mergeLetters(was, my, their) ?? mergeBehindMarks(was, my, their)))
+    (was.length > LONG_LINE || !(mergeLetters(was, my, their) ?? mergeAfterMarks(was, my, their)))
     ? mergePieces(...sentences, mergeSentences)
     : mergePlace(was, my, their);
 }
@@ -297,7 +297,7 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
   if (!their && my !== was) return [];
   if (!my) return [{ from: 0, to: 0, insert: their }];
 
-  const changes = mergeLetters(was, my, their) ?? mergeBehindMarks(was, my, their);
+  const changes = mergeLetters(was, my, their) ?? mergeAfterMarks(was, my, their);
   if (changes) return changes;
   const holds = (whole: string, part: string) =>
     whole.startsWith(part) && !(part.startsWith(was) && endsWithinWord(part, whole));
@@ -311,7 +311,7 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
 const LINE_MARKS = /^\n\s*(?:(?:[-*+>]|#+|\u{10FFFD}[.)]) +(?:\[[ xX]\] +)?)*(?:&#x20;)?/u;
 
 /** Both may have changed the kind of a line, as to a heading. It stays one line of one kind. */
-function mergeBehindMarks(...texts: Three) {
+function mergeAfterMarks(...texts: Three) {
   const marks = texts.map((text) => LINE_MARKS.exec(text)?.[0] ?? "") as Three;
   const rests = texts.map((text, at) => text.slice(marks[at]!.length)) as Three;
   if (marks.includes("") || rests.some((rest) => rest.includes("\n"))) return undefined;

@@ -63,9 +63,7 @@ export class OtherKeys {
   }
 }
 
-/**
- * Whether others may read something in the workspace. True if it is locked and can't be checked.
- */
+/** Whether others may read something there. True if it is locked, as that can't be checked. */
 export function mayOthersRead({ engines }: AccountParts, { id, shared }: SyncedWorkspace): boolean {
   return shared !== undefined || engines.of(id)?.engine.sharesNothing() !== true;
 }

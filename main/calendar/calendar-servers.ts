@@ -15,27 +15,27 @@ export const LIST_TOOLS = ["list_events", "list-events", "get_events"] as const;
 export const CREATE_TOOLS = ["create_event", "create-event"] as const;
 const LIST_CALENDARS_TOOLS = ["list-calendars", "list_calendars", "get_calendars"] as const;
 
-const CHUNK_MAX_ATTEMPTS = 3;
-const CHUNK_RETRY_BASE_MS = 500;
+const MAX_ATTEMPTS = 3;
+const FIRST_RETRY_MS = 500;
 
-type Offering = Pick<McpConnectionLike, "tools">;
+type WithTools = Pick<McpConnectionLike, "tools">;
 
 export function resolveTool<Name extends string>(
-  { tools }: Offering,
+  { tools }: WithTools,
   candidates: readonly Name[],
 ): Name | undefined {
   return candidates.find((candidate) => tools.some(({ name }) => name === candidate));
 }
 
-export function listToolName(connection: Offering): (typeof LIST_TOOLS)[number] | undefined {
+export function listToolName(connection: WithTools): (typeof LIST_TOOLS)[number] | undefined {
   return resolveTool(connection, LIST_TOOLS);
 }
 
-export function isCalendarServer(connection: Offering): boolean {
+export function isCalendarServer(connection: WithTools): boolean {
   return Boolean(listToolName(connection) && resolveTool(connection, CREATE_TOOLS));
 }
 
-export function canListCalendars(connection: Offering): boolean {
+export function canListCalendars(connection: WithTools): boolean {
   return resolveTool(connection, LIST_CALENDARS_TOOLS) !== undefined;
 }
 
@@ -60,7 +60,7 @@ export function callToolWithRetry(
     connection.callTool(toolName, args).catch((error: unknown) => {
       throw new Error(error instanceof Error ? error.message : String(error), { cause: error });
     });
-  const retry = { retries: CHUNK_MAX_ATTEMPTS - 1, baseDelayMs: CHUNK_RETRY_BASE_MS, jitterMs: 0 };
+  const retry = { retries: MAX_ATTEMPTS - 1, baseDelayMs: FIRST_RETRY_MS, jitterMs: 0 };
   return withRetry(call, retry, undefined, seams);
 }
 

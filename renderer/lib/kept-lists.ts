@@ -3,14 +3,14 @@ import type { ChangedDocuments, Document } from "../../shared/documents.ts";
 import { useBridgeEvent } from "./bridge.ts";
 
 /** What has to be read again: everything, or only the documents with these ids. */
-export type Behind = "all" | ReadonlySet<string> | undefined;
+export type ToRead = "all" | ReadonlySet<string> | undefined;
 
 export interface KeptList {
   types: readonly string[];
   lists: Document[][];
   /** The same array as long as nothing changes, so that results made from it stay valid. */
   docs: Document[];
-  behind: Behind;
+  toRead: ToRead;
 }
 
 /** The lists of screens that were left, by what they asked for. Only a provider keeps any. */
@@ -20,17 +20,17 @@ export const KeptLists = createContext<Map<string, KeptList> | null>(null);
 export function useKeptLists(): Map<string, KeptList> {
   const [kept] = useState(() => new Map<string, KeptList>());
   useBridgeEvent(["docs-changed"], ({ changed }) => {
-    for (const list of kept.values()) list.behind = withChange(list.behind, changed, list.types);
+    for (const list of kept.values()) list.toRead = withChange(list.toRead, changed, list.types);
   });
   return kept;
 }
 
 export function withChange(
-  behind: Behind,
+  toRead: ToRead,
   changed: ChangedDocuments | undefined,
   types: readonly string[],
-): Behind {
-  if (changed && !changed.types.some((type) => types.includes(type))) return behind;
-  if (!changed?.ids || behind === "all") return "all";
-  return new Set([...(behind ?? []), ...changed.ids]);
+): ToRead {
+  if (changed && !changed.types.some((type) => types.includes(type))) return toRead;
+  if (!changed?.ids || toRead === "all") return "all";
+  return new Set([...(toRead ?? []), ...changed.ids]);
 }

@@ -1,4 +1,4 @@
-// The whole list is read only once, and after that only changed documents, however long it is.
+// A list is read as a whole only once. After that, only its changed documents are read.
 
 import { useContext, useLayoutEffect, useMemo, useState } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
@@ -11,7 +11,7 @@ import type {
 } from "../../shared/documents.ts";
 import { onBridgeEvent } from "./bridge.ts";
 import { errorText } from "./error-text.ts";
-import { KeptLists, withChange, type Behind, type KeptList } from "./kept-lists.ts";
+import { KeptLists, withChange, type ToRead, type KeptList } from "./kept-lists.ts";
 
 const DOCS_CHANGED: readonly BackendEventType[] = ["docs-changed"];
 const NO_DOCS: never[] = [];
@@ -93,7 +93,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
   const key = JSON.stringify([types, part, refreshOn]);
   let lists: Document[][] | undefined;
   let docs: Document[] = NO_DOCS;
-  let behind: Behind;
+  let toRead: ToRead;
   let reading = false;
   let stopped = false;
 
@@ -102,11 +102,11 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
   async function read(): Promise<void> {
     if (reading) return;
     reading = true;
-    while (behind && !stopped) {
+    while (toRead && !stopped) {
       // In a list of the latest documents, others may move up, and only the host knows which.
-      const isWhole = behind === "all" || !lists || part.limit !== undefined;
-      const ids = isWhole ? undefined : [...behind];
-      behind = undefined;
+      const isWhole = toRead === "all" || !lists || part.limit !== undefined;
+      const ids = isWhole ? undefined : [...toRead];
+      toRead = undefined;
       try {
         const answers = await Promise.all(
           types.map((type) => assistant.docsList({ type, ...part, ...(ids && { ids }) })),
@@ -125,7 +125,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
   }
 
   function follow(changed: ChangedDocuments | undefined): void {
-    behind = withChange(behind, changed, types);
+    toRead = withChange(toRead, changed, types);
     void read();
   }
 
@@ -147,7 +147,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
       const earlier = kept?.get(key);
       if (earlier) {
         kept?.delete(key);
-        ({ lists, docs, behind } = earlier);
+        ({ lists, docs, toRead } = earlier);
         showDocs();
         void read();
       } else follow(undefined);
@@ -156,7 +156,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
         stopped = true;
         unsubscribe();
         const followsDocuments = refreshOn.join() === DOCS_CHANGED.join();
-        if (lists && !reading && followsDocuments) kept?.set(key, { types, lists, docs, behind });
+        if (lists && !reading && followsDocuments) kept?.set(key, { types, lists, docs, toRead });
       };
     },
   };

@@ -160,7 +160,7 @@ function takeIn(
   const { from, to, head, empty } = view.state.selection.main;
   const line = view.state.doc.lineAt(to);
   let end = changes.mapPos(to, to > line.from ? -1 : 1);
-  // If others continue the word before the cursor, the cursor moves behind it.
+  // If others continue the word before the cursor, the cursor moves after it.
   if (empty && to === line.to && !view.state.field(editedAt)) {
     const now = changes.apply(view.state.doc);
     end += firstWordLength(now.sliceString(end, now.lineAt(end).to));

@@ -98,9 +98,9 @@ export function sortKeysBefore(
   const place = found < 0 ? others.length : found;
   const previous = others.slice(0, place).findLast(sortKeyOf);
   let key = previous && sortKeyOf(previous);
-  const behind = others.slice(place);
-  const next = behind.find((other) => !key || sortKeyOf(other) !== key);
-  const same = next ? behind.slice(0, behind.indexOf(next)) : behind;
+  const after = others.slice(place);
+  const next = after.find((other) => !key || sortKeyOf(other) !== key);
+  const same = next ? after.slice(0, after.indexOf(next)) : after;
   return [movingId, ...same.map(({ id }) => id)].map((id) => {
     key = keyBetween(key, next && sortKeyOf(next));
     return [id, key];

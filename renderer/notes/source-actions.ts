@@ -30,14 +30,14 @@ const ACTIONS = {
     15,
   ]),
   codeblock: insertBlock((body) => fenced("```", body || "code")),
-  table: insertBehind([TABLE, 2, 8]),
-  hr: insertBehind(["---"]),
+  table: insertAfter([TABLE, 2, 8]),
+  hr: insertAfter(["---"]),
   link: insertAround("[", "text", "](url)", "url"),
   image: insertAround("![", "alt", "](url)", "url"),
   wikilink: insertAround("[[", "Page", "]]"),
   mathInline: wrap("$", "x"),
   mathBlock: insertBlock((body) => fenced("$$", body || "E = mc^2")),
-  mermaid: insertBehind([MERMAID, 11, 45]),
+  mermaid: insertAfter([MERMAID, 11, 45]),
 } satisfies Record<string, Transform>;
 
 /** Both editors have these actions. */
@@ -94,7 +94,7 @@ function insertBlock(build: (selected: string) => Block): Transform {
 }
 
 /** Inserts a block that can't contain the selected text, and leaves that text in place. */
-function insertBehind(block: Block): Transform {
+function insertAfter(block: Block): Transform {
   return (text, _start, end) => insertBlock(() => block)(text, end, end);
 }
 

@@ -46,7 +46,7 @@ import { docOf } from "./from-markdown.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
 import { withOwnItem } from "./own-item.ts";
-import { behindSelected, deleteChosen } from "./key-commands.ts";
+import { afterSelected, deleteChosen } from "./key-commands.ts";
 import { buildKeymap } from "./key-map.ts";
 import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";
 import { NoteText } from "./note-text.ts";
@@ -354,7 +354,7 @@ class LiveEditor {
     if (!(selection instanceof NodeSelection)) return false;
     if (selection.node.isInline) {
       this.run(
-        behindSelected((state, dispatch) => {
+        afterSelected((state, dispatch) => {
           dispatch?.(state.tr.insertText(text).scrollIntoView());
           return true;
         }),

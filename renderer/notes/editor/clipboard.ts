@@ -22,7 +22,7 @@ export function pasteText(
   page: Slice,
   addresses: LongAddresses,
 ): boolean {
-  goBehindSelectedInline(view);
+  goAfterSelectedInline(view);
   const html = event.clipboardData?.getData("text/html") ?? "";
   const copied = html ? "" : (event.clipboardData?.getData("text/plain") ?? "");
   const text = addresses.shorten(copied).replace(/\r\n?/g, "\n");
@@ -54,12 +54,12 @@ export function pasteText(
 export function pasteCopiedPicture(view: EditorView, addresses: LongAddresses): boolean {
   const bytes = view.state.selection.$from.parent.type.spec.code ? undefined : readCopiedPicture();
   if (!bytes) return false;
-  goBehindSelectedInline(view);
+  goAfterSelectedInline(view);
   return pastePictures(view, [{ type: COPIED_PICTURE_TYPE, bytes }], addresses);
 }
 
 /** The arrow keys select a picture that they pass. Pasted content is added after it. */
-function goBehindSelectedInline({ state, dispatch }: EditorView): void {
+function goAfterSelectedInline({ state, dispatch }: EditorView): void {
   const { selection, doc, tr } = state;
   if (selection instanceof NodeSelection && selection.node.isInline) {
     dispatch(tr.setSelection(TextSelection.create(doc, selection.to)));
@@ -132,9 +132,9 @@ export function asBlocks(
   const content = openStart ? page.content : asItems(page.content, $from);
   const first = content.firstChild;
   if ($from.parent.type.spec.code || !first?.isBlock) return page;
-  const hasBehind = $to.parentOffset < $to.parent.content.size;
+  const hasAfter = $to.parentOffset < $to.parent.content.size;
   if (openStart && isOneLine(content, isOwn)) {
-    return hasBefore || hasBehind || isInItem($from) ? inOneParagraph(page) : page;
+    return hasBefore || hasAfter || isInItem($from) ? inOneParagraph(page) : page;
   }
   const isAlone = content.childCount === 1;
   const intoList = isAlone && isList(first) && isInItem($from);
@@ -154,8 +154,8 @@ export function asBlocks(
   );
   const rest = (of: Node): Node => of.copy(Fragment.from(paragraphOf([])));
   const before = start ? [] : [rest(item)];
-  const behind = hasBehind && !end ? [rest(isInItem($to) ? $to.node(-1) : item)] : [];
-  return Slice.maxOpen(Fragment.from(first.copy(Fragment.from([...before, ...items, ...behind]))));
+  const after = hasAfter && !end ? [rest(isInItem($to) ? $to.node(-1) : item)] : [];
+  return Slice.maxOpen(Fragment.from(first.copy(Fragment.from([...before, ...items, ...after]))));
 }
 
 /** In a copy that began with a nested item, the nested items replace the missing one above. */

@@ -106,7 +106,7 @@ function insert(create: (words?: string) => Node, words?: RegExp): Command {
       // A space that was selected together with a word stays beside it.
       const start = state.selection.from + chosen!.indexOf(used);
       tr.setSelection(TextSelection.create(tr.doc, start, start + used.length));
-    } else goBehind(tr);
+    } else goAfter(tr);
     dispatch?.(tr.replaceSelectionWith(create(used || undefined)).scrollIntoView());
     return true;
   };
@@ -124,7 +124,7 @@ function chosenWords({ selection, doc }: EditorState): string | undefined {
 }
 
 /** Moves the cursor after the selection, so that nothing is replaced. */
-function goBehind(tr: Transaction): void {
+function goAfter(tr: Transaction): void {
   const { selection, doc } = tr;
   if (selection.empty) return;
   const $end = doc.resolve(selection.to);
@@ -241,7 +241,7 @@ function insertTable(state: EditorState, dispatch?: (tr: Transaction) => void): 
     row("table_cell"),
   ]);
   const { tr } = state;
-  goBehind(tr);
+  goAfter(tr);
   const { from } = tr.selection;
   tr.replaceSelectionWith(table);
 

@@ -139,7 +139,7 @@ function keepCaret(state: EditorState, tr: Transaction): void {
   const end = moved ?? tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
   // Text that others have added before the selected words must not become selected too.
   const start = moved ?? Math.min(tr.mapping.map(from, 1), end);
-  // If others continue the word before the cursor, the cursor moves behind it.
+  // If others continue the word before the cursor, the cursor moves after it.
   const isAtEnd = selection.empty && !$to.nodeAfter && !editedAt.getState(state);
   const rest = isAtEnd ? firstWordLength(tr.doc.resolve(end).nodeAfter?.text ?? "") : 0;
   const [$start, $end] = [tr.doc.resolve(start + rest), tr.doc.resolve(end + rest)];

@@ -21,14 +21,14 @@ import { isList, noteSchema } from "./schema.ts";
 const { nodes } = noteSchema;
 
 /** The arrow keys select a picture that they pass. Typed text is added after it. */
-export function behindSelected(command: Command): Command {
+export function afterSelected(command: Command): Command {
   return (state, dispatch, view) => {
     const { selection, tr } = state;
     if (!(selection instanceof NodeSelection) || !selection.node.isInline) {
       return command(state, dispatch, view);
     }
-    const behind = TextSelection.create(tr.doc, selection.to);
-    return command(state.apply(tr.setSelection(behind)), dispatch, view);
+    const after = TextSelection.create(tr.doc, selection.to);
+    return command(state.apply(tr.setSelection(after)), dispatch, view);
   };
 }
 

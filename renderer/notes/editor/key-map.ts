@@ -17,7 +17,7 @@ import type { FormatAction } from "../source-actions.ts";
 import { keepingAll } from "./as-text.ts";
 import { applyPmAction, followedBy } from "./commands.ts";
 import {
-  behindSelected,
+  afterSelected,
   breakInCell,
   deleteEmptyListItemAtStart,
   deleteSelected,
@@ -57,8 +57,8 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     // Always handled: with Caps Lock on, the library would otherwise take it for undo.
     "Shift-Mod-z": chainCommands(redo, () => true),
     "Mod-y": redo,
-    Enter: behindSelected(followedBy(enter, dropBlank)),
-    "Shift-Enter": behindSelected(chainCommands(exitCode, insertHardBreak)),
+    Enter: afterSelected(followedBy(enter, dropBlank)),
+    "Shift-Enter": afterSelected(chainCommands(exitCode, insertHardBreak)),
     "Mod-Enter": chainCommands(exitCode, exitCallout),
     Backspace: backspace,
     "Mod-Backspace": backspace,

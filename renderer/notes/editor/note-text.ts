@@ -24,7 +24,7 @@ const LETTER = "\uE000";
 /** The blocks before and after a changed part. */
 interface Around {
   before: Node | undefined;
-  behind: Node | undefined;
+  after: Node | undefined;
 }
 
 export class NoteText {
@@ -117,8 +117,8 @@ export class NoteText {
   #piecesFor(doc: Node): Piece[] {
     const places = untouchedPlaces(this.#pieces, doc);
     const known = new Set(this.#pieces);
-    const pieces = follow(this.#pieces, places, doc.children, (before, blocks, done, behind) => {
-      const around = { before: done.at(-1)?.blocks.at(-1), behind };
+    const pieces = follow(this.#pieces, places, doc.children, (before, blocks, done, after) => {
+      const around = { before: done.at(-1)?.blocks.at(-1), after };
       const pieces = this.#touched(before, blocks, around);
       if (!before.length && !pieces.length) return [];
       // Without an empty line between them, one part might be read as a continuation of the other.
@@ -182,7 +182,7 @@ export class NoteText {
     const isRight =
       (indentOf(changed) === indentOf(text) || !drawsIn(around.before, changed)) &&
       (isSameKind(before.at(-1), read.at(-1)) ||
-        !isCodeBefore(read.at(-1)?.text ?? "", around.behind)) &&
+        !isCodeBefore(read.at(-1)?.text ?? "", around.after)) &&
       addresses.every((address) => changed.includes(address)) &&
       docToPlainMarkdown(docOf(blocksOf(read))) === now;
     if (isRight) return adopted(read, blocks);

@@ -112,13 +112,13 @@ function linkAddresses(root: Root): void {
     const value = withoutPunctuation(found[0]);
     const url = /^www/i.test(value) ? `http://${value}` : value;
     const rest = node.value.slice(found.index + value.length);
-    const behind: Text[] = rest ? [{ type: "text", value: rest }] : [];
+    const after: Text[] = rest ? [{ type: "text", value: rest }] : [];
     node.value = node.value.slice(0, found.index);
     parent!.children.splice(
       index! + 1,
       0,
       { type: "link", url, children: [{ type: "text", value }] },
-      ...behind,
+      ...after,
     );
     return undefined;
   });

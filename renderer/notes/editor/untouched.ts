@@ -17,7 +17,7 @@ export function follow(
     before: readonly Piece[],
     blocks: readonly Node[],
     done: Piece[],
-    behind: Node | undefined,
+    after: Node | undefined,
   ) => Piece[],
 ): Piece[] {
   const done: Piece[] = [];
@@ -82,13 +82,13 @@ export function untouchedPlaces(pieces: readonly Piece[], doc: Node): Place[] {
     const isAsBefore = owner
       ? places[owner - 1] !== undefined && owners[place - 1] === owner - 1
       : place === 0;
-    const isAsBehind = next === doc.childCount || owners[next] === owner + 1;
+    const hasSameNext = next === doc.childCount || owners[next] === owner + 1;
     // This looks like a list item but isn't one. Below another block it might become one.
     const isLikeList = ITEM.test(text) && !isList(blocks[0]);
-    const [before, behind] = [doc.maybeChild(place - 1), doc.maybeChild(next)];
+    const [before, after] = [doc.maybeChild(place - 1), doc.maybeChild(next)];
     if (
       (!isAsBefore && (isLikeList || drawsIn(before, text))) ||
-      (!isAsBehind && isCodeBefore(text, behind))
+      (!hasSameNext && isCodeBefore(text, after))
     ) {
       places[owner] = undefined;
     }
@@ -103,10 +103,10 @@ export function drawsIn(before: Node | null | undefined, text: string): boolean 
 }
 
 /** Whether this is indented code that would go on in the next block, or hide a list. */
-export function isCodeBefore(text: string, behind: Node | null | undefined): boolean {
+export function isCodeBefore(text: string, after: Node | null | undefined): boolean {
   return (
     /^(?: {4}|\t)/.test(text) &&
-    (isList(behind) || isBlank(behind) || behind?.type.name === "code_block")
+    (isList(after) || isBlank(after) || after?.type.name === "code_block")
   );
 }
 
