@@ -1,5 +1,5 @@
-// What the server stores for the backups of phones: the key that opens the sealed vault keys in the
-// user's own key store, and how far each backup reaches in the logs. The server deletes nothing
+// What the server stores for the backups of phones: the key that opens the encrypted vault keys in
+// the user's own key store, and how far each backup reaches in the logs. The server deletes nothing
 // newer than that.
 
 import {

@@ -1,4 +1,4 @@
-// The logs of sealed changes. Each partition, which is a workspace of its owner, numbers its own
+// The logs of encrypted changes. Each partition, which is a workspace of its owner, numbers its own
 // records, and uses no number twice, even after old records were deleted. The members of a shared
 // workspace read and write its owner's log, under the key of the present epoch only.
 

@@ -1,6 +1,6 @@
-// Signing in without an outside service: this server is its own identity provider, with a
-// page that asks who is there. There is no password, which fits one person's own machine
-// and nothing else; what the accounts hold stays sealed under their vault keys even so.
+// Signing in without an outside service: this server is its own identity provider, with a page that
+// asks who is there. There is no password, which is only right on one person's own machine. What
+// the accounts contain is still encrypted with their vault keys.
 
 import type { ServerResponse } from "node:http";
 import { issueIdToken, LOCAL_CLIENT_ID, normalAddress } from "./identity.ts";

@@ -1,5 +1,5 @@
 // A small account server for one's own machine. It signs people in, passes keys from device to
-// device, and keeps the logs of sealed changes. It listens on the loopback address only.
+// device, and keeps the logs of encrypted changes. It listens on the loopback address only.
 
 import { mkdirSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";

@@ -246,7 +246,7 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
   store.run`UPDATE grants SET status = 'revoked'
     WHERE collection IN (SELECT id FROM collections WHERE owner = ${account})`;
   tell("revoked", gave);
-  // Nobody may seal something to the new key because of an invite that was accepted before.
+  // Nobody may encrypt anything for the new key because of an invite that was accepted before.
   store.run`UPDATE invites SET status = 'declined'
     WHERE to_account = ${account} AND status = 'accepted' AND spent = 0`;
   store.run`UPDATE invites SET status = 'cancelled'

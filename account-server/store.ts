@@ -1,5 +1,5 @@
-// The server's tables. Times are ISO text in UTC, so that they compare as text; sealed
-// contents are bytes nobody here can open.
+// The server's tables. Times are ISO text in UTC, so they can be compared as text. Encrypted
+// content is stored as bytes.
 
 import { generateKeyPairSync, randomBytes } from "node:crypto";
 import { openDatabase, type SqlValue } from "../main/store/sqlite.ts";

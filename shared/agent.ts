@@ -11,7 +11,7 @@ export interface RetryOptions {
   jitterMs?: number;
 }
 
-/** An image that goes with a message; `data` is base64. */
+/** A picture that goes with a message; `data` is base64. */
 export interface Attachment {
   mediaType: string;
   data: string;

@@ -127,7 +127,7 @@ function withChanges(text: string, changes: readonly TextChange[]): string {
 
 /**
  * In here a line break belongs to the line after it, and the first line gets one too. So a new line
- * is added at the end of the one before it, and a caret at the start of a line stays there.
+ * is added at the end of the one before it, and a cursor at the start of a line stays there.
  */
 function incomingChanges(base: string, mine: string, theirs: string): TextChange[] {
   const [was, my, their] = [base, mine, theirs].map((text) =>
@@ -221,7 +221,7 @@ function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
 
 /**
  * When several lines were deleted at once, only those come back in which others have written. The
- * blank lines between paragraphs go with them; a table or a block of code stays whole.
+ * empty lines between paragraphs go with them; a table or a block of code stays whole.
  */
 function withoutOthers(hunk: Hunk, was: string[]): Hunk[] {
   const { from, to, start, end } = hunk;

@@ -186,7 +186,7 @@ export class AccountManager {
     return signInWithApple(this.#account, params);
   }
 
-  /** Ask this before making a key: a second one can't open what the first has sealed. */
+  /** Ask this before making a key: a second one can't open what the first has encrypted. */
   hasVaultElsewhere(): Promise<boolean> {
     return hasVaultElsewhere(this.#account);
   }

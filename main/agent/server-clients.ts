@@ -243,7 +243,7 @@ class StreamedAnswer {
   #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
   /** The length of text, thoughts and calls together. */
   #length = 0;
-  /** The same with the blank lines between thoughts and text. */
+  /** The same with the empty lines between thoughts and text. */
   #contentLength = 0;
   #pieces = 0;
   #text: string | null = null;

@@ -28,7 +28,7 @@ export class ThoughtSplitter {
       this.#state = "thought";
       return { thought, text: this.push("").text };
     }
-    // The blank lines between thoughts and answer are dropped.
+    // The empty lines between thoughts and answer are dropped.
     if (this.#state === "thought") {
       this.#held = this.#held.trimStart();
       if (this.#held) this.#state = "text";

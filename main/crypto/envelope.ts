@@ -1,5 +1,5 @@
-// The AES-256-GCM envelope around everything that is kept or sent sealed. Stored files
-// and other devices hold these bytes, so the layouts never change:
+// The AES-256-GCM envelope around everything that is stored or sent encrypted. Stored files and
+// other devices hold these bytes, so the layouts never change:
 //   envelope            IV (12), ciphertext, tag (16)
 //   versioned envelope  1, envelope
 

@@ -166,7 +166,7 @@ function readLongBody(passages: string[]): Passage[] {
   });
 }
 
-// After a blank line, a line that starts with a letter or a heading's "#" ends every list, quote,
+// After an empty line, a line that starts with a letter or a heading's "#" ends every list, quote,
 // table and indented code. Very long ones parse slowly, so they are cut between lines.
 function passagesOf(markdown: string): string[] {
   const passages: string[] = [];

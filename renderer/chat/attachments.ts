@@ -10,10 +10,10 @@ export const ACCEPT = SUPPORTED_IMAGE_TYPES.join(",");
 /** An attachment with its file name, which is only shown to the user and not sent to the model. */
 export type NamedAttachment = Attachment & { name?: string };
 
-/** The chat doesn't accept this image. The message is for the user. */
+/** The chat doesn't accept this picture. The message is for the user. */
 class AttachmentRejected extends Error {}
 
-/** Converts all files that are images. If one of them isn't accepted, this throws. */
+/** Converts all files that are pictures. If one of them isn't accepted, this throws. */
 export function encodeImageFiles(files: Iterable<File>): Promise<NamedAttachment[]> {
   const images = [...files].filter((file) => file.type.toLowerCase().startsWith("image/"));
   return Promise.all(images.map(encodeAttachment));

@@ -171,13 +171,13 @@ export function useFormDraft<Draft extends object>(
   };
 }
 
-/** Puts the caret where the change was. Otherwise the browser moves it to the end of the text. */
+/** Puts the cursor where the change was. Otherwise the browser moves it to the end of the text. */
 function keepCaret(change: () => void): void {
   const field = document.activeElement as HTMLInputElement;
   const before = field.value;
   flushSync(change);
   const after = field.value;
-  // Date and number fields have no caret.
+  // Date and number fields have no cursor.
   if (after === before || typeof field.selectionStart !== "number") return;
   let start = 0;
   while (after[start] === before[start]) start++;

@@ -29,7 +29,7 @@ import {
 export interface NewState {
   saved: Uint8Array;
   changes: Uint8Array[];
-  /** The same changes as sealed log records, when a thread has sealed them. */
+  /** The same changes as encrypted log records, if a thread has made these. */
   sealed?: Uint8Array[];
 }
 

@@ -94,7 +94,7 @@ function placesOfSingle(lines: string[]): Map<string, number> {
   );
 }
 
-/** A paragraph is removed together with the blank line that separates it from the next one. */
+/** A paragraph is removed together with the empty line that separates it from the next one. */
 function removeAt(lines: string[], places: number[]): void {
   const isBlank = (at: number) => !lines[at]?.trim();
   for (const at of places.sort((a, b) => b - a)) {

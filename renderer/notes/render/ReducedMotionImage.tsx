@@ -11,9 +11,9 @@ import { NoteAddresses, showIn } from "../addresses.ts";
 // Only the beginning of a stored picture is checked, as it is millions of letters long.
 const ANIMATED = /^data:image\/(gif|apng|webp)|^(?!data:).*\.(gif|apng|webp)([?#].*)?$/is;
 
-/** For people who prefer less motion, an animated image only moves when they want it to. */
+/** For people who prefer less motion, an animated picture only moves when they want it to. */
 export function ReducedMotionImage(props: ComponentProps<"img">) {
-  // A new address means a new image, which doesn't move at first.
+  // A new address means a new picture, which doesn't move at first.
   return <PausableImage key={props.src} {...props} />;
 }
 

@@ -38,7 +38,7 @@ const noteSanitizeSchema: Schema = {
     code: withAnyClass(defaults.code),
     input: [...(defaults.input ?? []), "checked", "disabled", "type"],
   },
-  // Only images have a source, and a picture stored in the note itself is harmless there.
+  // Only pictures have a source, and a picture stored in the note itself is harmless there.
   protocols: { ...defaultSchema.protocols, src: ["http", "https", "data"] },
 };
 

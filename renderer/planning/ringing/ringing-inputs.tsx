@@ -13,7 +13,7 @@ interface WheelInputProps {
 export function WheelInput({ label, autoFocus, value, min, max, onChange }: WheelInputProps) {
   const id = useId();
   // Selects the number, so that typing replaces it. Otherwise a 6 typed after the 7 would make 76.
-  // The browser would only place the caret, and somebody may type before that could be corrected.
+  // The browser would only place the cursor, and somebody may type before that could be corrected.
   const press = (event: MouseEvent<HTMLInputElement>) => {
     const { currentTarget: field } = event;
     if (document.activeElement === field && value !== 0) return;
