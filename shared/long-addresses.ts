@@ -17,7 +17,7 @@ interface Known {
 // The texts with pictures that were used last. They are global because the page has two separate
 // programs: one carries texts to the host, the other shows them.
 const recent = ((globalThis as { knownTexts?: Known[] }).knownTexts ??= []);
-const MOST_RECENT = 6;
+const MAX_RECENT = 6;
 
 export function piecesOf(text: string): Pieces {
   if (text.length < LONG) return [text];
@@ -60,7 +60,7 @@ export function addLetters(parts: string[], letters: string): void {
 export function joinParts(parts: readonly string[]): string {
   const text = parts.reduce((whole, part) => whole + part, "");
   arrived.unshift({ text, parts });
-  arrived.length = Math.min(arrived.length, MOST_RECENT);
+  arrived.length = Math.min(arrived.length, MAX_RECENT);
   return text;
 }
 
@@ -86,7 +86,7 @@ export function joinPieces(pieces: Pieces): string {
 function remember(text: string, pieces: Pieces) {
   const one = { text, pieces };
   recent.unshift(one);
-  recent.length = Math.min(recent.length, MOST_RECENT);
+  recent.length = Math.min(recent.length, MAX_RECENT);
   return one;
 }
 

@@ -74,7 +74,7 @@ export function alignItems(
   }
   for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
     const [rows, columns] = [to - from, end - start];
-    if (rows * columns < 2 || rows * columns > MOST_PAIRS) continue;
+    if (rows * columns < 2 || rows * columns > MAX_PAIRS) continue;
     const wordsOfA = a.slice(from, to).map(wordsIn);
     const wordsOfB = b.slice(start, end).map(wordsIn);
     const pairs = bestPairs(rows, columns, (row, column) =>
@@ -94,7 +94,7 @@ export function alignItems(
 }
 
 /** With more pairs than this, lines aren't compared by their words. */
-const MOST_PAIRS = 10_000;
+const MAX_PAIRS = 10_000;
 
 export const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 

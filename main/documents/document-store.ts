@@ -120,7 +120,7 @@ const READ_BODIES = `
   END;
 `;
 /** For all conversations together. A single search can add several. */
-const MOST_READ_BODIES = 300;
+const MAX_READ_BODIES = 300;
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS spaces (
@@ -313,7 +313,7 @@ export class DocumentStore implements SyncableStore {
       this.#run`INSERT OR REPLACE INTO read_bodies
         SELECT coalesce(max(place), 0) + 1, ${taskId}, ${id}, ${body} FROM read_bodies`;
       this.#run`DELETE FROM read_bodies
-        WHERE place <= (SELECT max(place) FROM read_bodies) - ${MOST_READ_BODIES}`;
+        WHERE place <= (SELECT max(place) FROM read_bodies) - ${MAX_READ_BODIES}`;
     });
   }
 

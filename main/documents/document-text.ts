@@ -46,12 +46,12 @@ function readPassage(markdown: string): Passage {
 const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
 
 // Many brackets that are never closed keep the parser busy for long. Such a passage is surely code.
-const MOST_LINKS = 3000;
-const MOST_MARKS = 5000;
+const MAX_LINKS = 3000;
+const MAX_MARKS = 5000;
 
 function isTangled(markdown: string): boolean {
-  if (markdown.split("](").length >= MOST_LINKS) return true;
-  return markdown.length >= LONG_BODY && (markdown.match(/[*_~[\]>]/g)?.length ?? 0) >= MOST_MARKS;
+  if (markdown.split("](").length >= MAX_LINKS) return true;
+  return markdown.length >= LONG_BODY && (markdown.match(/[*_~[\]>]/g)?.length ?? 0) >= MAX_MARKS;
 }
 
 const parser = commonmark.configure(GFM);

@@ -42,7 +42,7 @@ interface Picture {
   data: string;
 }
 
-const MOST_KNOWN = 6;
+const MAX_KNOWN = 6;
 
 export class PictureStore {
   readonly #database: SqlDriver;
@@ -124,6 +124,6 @@ export class PictureStore {
 
   #remember(picture: Picture): void {
     const others = this.#known.filter((one) => one.data !== picture.data);
-    this.#known = [picture, ...others].slice(0, MOST_KNOWN);
+    this.#known = [picture, ...others].slice(0, MAX_KNOWN);
   }
 }

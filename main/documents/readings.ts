@@ -6,7 +6,7 @@ import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 
 /** Readings kept for one document: the first and the latest ones. */
-const MOST_READINGS = 4;
+const MAX_READINGS = 4;
 
 export class Readings {
   readonly #texts = new Map<string, string[]>();
@@ -40,7 +40,7 @@ export class Readings {
       source === undefined ? other : other === source ? text : mergeKeepingAll(source, other, text),
     );
     const texts = [...new Set([text, ...others])];
-    this.#texts.set(id, texts.length > MOST_READINGS ? texts.toSpliced(-2, 1) : texts);
+    this.#texts.set(id, texts.length > MAX_READINGS ? texts.toSpliced(-2, 1) : texts);
   }
 
   /** The reading that differs least from `written`, so that this is probably based on it. */

@@ -16,7 +16,7 @@ import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 
 /** With fewer steps, the assistant couldn't even find this tool again to change the number back. */
-const LEAST_STEPS = 5;
+const MIN_STEPS = 5;
 
 const CHANGEABLE = [
   "defaultCalendarHome",
@@ -58,10 +58,10 @@ export function settingsTools(
         if (updated.length === 0) {
           throw new PermanentError("settings_update requires at least one recognized field");
         }
-        const { modelProvider, localModel, activeModel, maxSteps = LEAST_STEPS } = patch;
-        if (maxSteps < LEAST_STEPS) {
+        const { modelProvider, localModel, activeModel, maxSteps = MIN_STEPS } = patch;
+        if (maxSteps < MIN_STEPS) {
           throw new PermanentError(
-            `nothing was changed: with fewer than ${LEAST_STEPS} steps you could do hardly anything`,
+            `nothing was changed: with fewer than ${MIN_STEPS} steps you could do hardly anything`,
           );
         }
         if (modelProvider || localModel || activeModel) {

@@ -40,10 +40,10 @@ export function stripTags(html: string): string {
 }
 
 /** Only this much of a page's source is read. It has far more text than anybody is shown. */
-const MOST_MARKUP = 1_000_000;
+const MAX_MARKUP = 1_000_000;
 
 export function pageToText(html: string): string {
-  return stripTags(withoutUnread(html).slice(0, MOST_MARKUP));
+  return stripTags(withoutUnread(html).slice(0, MAX_MARKUP));
 }
 
 export function pageTitle(html: string): string | undefined {

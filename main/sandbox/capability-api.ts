@@ -297,7 +297,7 @@ function scopedStore(
 }
 
 const BUILT_IN_TYPES = typesWhere(() => true);
-const MOST_QUOTED = 150;
+const MAX_QUOTED = 150;
 
 /**
  * A script may empty the notes that it should tag, or tick the to-dos that it should count. Other
@@ -318,7 +318,7 @@ function askBeforeChanges(
   after: string,
 ): void {
   for (const change of changedLines(before, after, place.wish)) {
-    const [old, now] = [change.before, change.after].map((text) => excerpt(text, MOST_QUOTED));
+    const [old, now] = [change.before, change.after].map((text) => excerpt(text, MAX_QUOTED));
     askBeforeDeed(document, place, `Change “${old}” to “${now}”`);
   }
 }

@@ -17,7 +17,7 @@ import type { SearchFilter, SourceDocument } from "./types.ts";
 /** A passage found by words needs this share of the query's weight. 0 accepts all. */
 const KEYWORD_FLOOR = 0;
 
-const MOST_WORDS = 64;
+const MAX_WORDS = 64;
 /**
  * A word with four letters also finds longer ones that begin with it. Shorter words begin too many
  * others: "the", "con", "der". Two Korean or Chinese characters are enough: "치과".
@@ -32,16 +32,16 @@ const SCRIPT_BORDER = new RegExp(
 );
 /** Separates words for the full-text index. It isn't part of the text, as a space would be. */
 const INVISIBLE_SEPARATOR = "\u2063";
-const MOST_UNSPACED_WORDS = 8;
+const MAX_UNSPACED_WORDS = 8;
 /** How many characters the excerpt shows on each side of a word. */
 const SNIPPET_CHARS = 60;
 /** Only text without spaces makes longer passages, and their excerpts take far too long. */
 const SNIPPET_MAX_TOKENS = 1000;
 /** Only the rarest words of a question count for its weight. */
-const MOST_WEIGHED = 4;
+const MAX_WEIGHED = 4;
 const COMMON_WORD_PASSAGES = 50;
 /** The vector table returns no more at once. */
-const MOST_NEIGHBOURS = 4096;
+const MAX_NEIGHBOURS = 4096;
 
 export interface ChunkIndexOptions {
   /** The index is in memory when neither `db` nor `path` is given. */
@@ -359,7 +359,7 @@ export class ChunkIndex {
     if (!this.vectorReady) return [];
     const accepted = this.#filterSql(filter);
     const blob = vectorBlob(vector);
-    const count = Math.min(pageSize(limit), MOST_NEIGHBOURS);
+    const count = Math.min(pageSize(limit), MAX_NEIGHBOURS);
     const near = this.#database.all<VectorHit>`SELECT rowid AS id, distance FROM chunks_vec
       WHERE embedding MATCH ${blob} AND k = ${count} ORDER BY distance`;
     const passes = `SELECT 1 FROM chunks WHERE id = ? AND ${accepted.condition}`;
@@ -375,7 +375,7 @@ export class ChunkIndex {
          AND rowid IN (SELECT id FROM chunks WHERE embedded_hash IS NOT NULL AND ${accepted.condition})
        ORDER BY distance`,
       blob,
-      Math.min(limit, MOST_NEIGHBOURS),
+      Math.min(limit, MAX_NEIGHBOURS),
       ...accepted.values,
     );
   }
@@ -466,7 +466,7 @@ export class ChunkIndex {
     // With only the rarest words, one telling word is enough even in a long question.
     const total = counted
       .sort((a, b) => b - a)
-      .slice(0, MOST_WEIGHED)
+      .slice(0, MAX_WEIGHED)
       .reduce((sum, weight) => sum + weight, 0);
     if (total <= 0) return everything;
     return new Set(ids.filter((id) => (weights.get(id) ?? 0) >= this.#keywordFloor * total));
@@ -565,7 +565,7 @@ function longestPart(word: string): string {
 // A query as long as a letter would block everything.
 function wordsOf(query: string): string[] {
   const words = query.split(/\s+/);
-  return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
+  return words.length <= MAX_WORDS ? words : [...new Set(words)].slice(0, MAX_WORDS);
 }
 
 function parted(text: string): string {
@@ -580,7 +580,7 @@ function unspacedWordsOf(query: string): string[] {
     clauses.join(" ").slice(0, 200),
   );
   const words = [...segments].flatMap(({ segment, isWordLike }) => (isWordLike ? [segment] : []));
-  return [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, MOST_UNSPACED_WORDS);
+  return [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, MAX_UNSPACED_WORDS);
 }
 
 function textAround(text: string, words: string[]): string {

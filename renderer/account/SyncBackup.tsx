@@ -102,7 +102,7 @@ function missingText(titles: string[]): string {
 }
 
 /** The backup has the account's key, and whoever has the file can try as many as they like. */
-const LEAST_PASSPHRASE = 10;
+const MIN_PASSPHRASE = 10;
 
 interface ExportFormProps {
   busy: boolean;
@@ -114,7 +114,7 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
   const [passphrase, setPassphrase] = useState("");
   const [again, setAgain] = useState("");
   const isSealed = passphrase !== "";
-  const isShort = isSealed && passphrase.length < LEAST_PASSPHRASE;
+  const isShort = isSealed && passphrase.length < MIN_PASSPHRASE;
   const differs = isSealed && again !== passphrase;
   /** The comparison is only shown after the user has finished typing. */
   const [isCompared, setIsCompared] = useState(false);
@@ -149,7 +149,7 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
           onBlur={() => setIsCompared(again !== "")}
         />
       )}
-      {isShort && <p className="field-hint">At least {LEAST_PASSPHRASE} characters.</p>}
+      {isShort && <p className="field-hint">At least {MIN_PASSPHRASE} characters.</p>}
       {isCompared && differs && <p className="field-error">Those don't match.</p>}
       <div className="form-buttons">
         <CancelOrSubmit

@@ -6,7 +6,7 @@ import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
 const USUAL_ROWS = 4;
 /** More rows than even the highest window can show. */
-const MOST_ROWS = 60;
+const MAX_ROWS = 60;
 
 interface RecentNotesProps {
   nowMs: number;
@@ -16,7 +16,7 @@ interface RecentNotesProps {
 }
 
 export function RecentNotes({ nowMs, onOpen, onOpenNote, firstStep }: RecentNotesProps) {
-  const read = useDocHeads("note", MOST_ROWS);
+  const read = useDocHeads("note", MAX_ROWS);
   const { docs } = read;
   const body = useRef<HTMLDivElement>(null);
   const rows = useRowsThatFit(body, docs.length, USUAL_ROWS);

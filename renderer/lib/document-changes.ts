@@ -49,7 +49,7 @@ export function changeDocument(
   return inTurn(id, () => writeFromStored(id, change, shown));
 }
 
-const MOST_ATTEMPTS = 20;
+const MAX_ATTEMPTS = 20;
 
 /** If another device changes the document between reading and writing, this starts again. */
 async function writeFromStored(
@@ -57,7 +57,7 @@ async function writeFromStored(
   change: (stored: Document) => DocumentPatch | undefined,
   shown?: Document,
 ): Promise<Required<DocumentStep> | undefined> {
-  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const stored = shown && isLeaving() ? shown : await readStored(id);
     const patch = change(stored);
     if (!patch || Object.keys(patch).length === 0) return undefined;

@@ -39,7 +39,7 @@ interface News extends Pick<Action, "kind"> {
 }
 
 /** Each action stores earlier versions of documents, and a window may stay open for weeks. */
-const MOST_ACTIONS = 200;
+const MAX_ACTIONS = 200;
 
 /** All actions that can be taken back, the newest last. */
 const actions = createStore<readonly Action[]>([]);
@@ -57,7 +57,7 @@ export function undoFor(kind: ActionKind) {
   /** Call this when everything that belongs to the action has been saved. */
   const push = (done: Omit<Action, "kind" | "at">): void => {
     const action = { ...done, kind, at: performance.now() };
-    actions.set((all) => [...all, action].slice(-MOST_ACTIONS));
+    actions.set((all) => [...all, action].slice(-MAX_ACTIONS));
     announce(action);
   };
   return {

@@ -1,10 +1,10 @@
 // Recognises texts that would freeze the window: thousands of nested levels, a paragraph as long as
 // a book, or one with many thousands of signs, lines or cells.
 
-const MOST_LEVELS = 100;
-const MOST_LETTERS = 100_000;
-const MOST_SIGNS = 10_000;
-const MOST_CELLS = 10_000;
+const MAX_LEVELS = 100;
+const MAX_LETTERS = 100_000;
+const MAX_SIGNS = 10_000;
+const MAX_CELLS = 10_000;
 // A sign for emphasis may match any other one, the end of a comment is searched for in the whole
 // text, and formulas are drawn letter by letter.
 const COSTS: Readonly<Record<string, number>> = { "*": 2, _: 2, "<!": 20, "<?": 20, $: 3 };
@@ -39,20 +39,20 @@ function hasEndlessBlock(markdown: string): boolean {
     }
     const bars = line.split("|").length - 1;
     cells = bars && !fence ? cells + bars : 0;
-    if (cells > MOST_CELLS) return true;
+    if (cells > MAX_CELLS) return true;
     if (fence || END_OF_TABLE.test(line)) table = undefined;
     else if (bars && BELOW_TABLE_HEAD.test(line)) table ??= { rows: 0, columns: 0 };
     if (table) {
       // Short rows are filled with empty cells.
       table.columns = Math.max(table.columns, line.split(/(?<!\\)\|/).length - 1);
-      if (++table.rows * table.columns > MOST_CELLS) return true;
+      if (++table.rows * table.columns > MAX_CELLS) return true;
     }
     if (isCode) continue;
     if (ENDLESS_FORMULA.test(line)) return true;
     letters += line.length * (isFormula ? FORMULA_LETTER : 1);
     signs++;
     for (const [sign] of line.matchAll(/[[\]*_$]|<[!?]/g)) signs += COSTS[sign] ?? 1;
-    if (letters > MOST_LETTERS || signs > MOST_SIGNS) return true;
+    if (letters > MAX_LETTERS || signs > MAX_SIGNS) return true;
   }
   return false;
 }
@@ -65,7 +65,7 @@ function hasDeepBlocks(markdown: string): boolean {
     while (BLOCK_MARKER.test(line)) {
       const column = BLOCK_MARKER.lastIndex;
       while (columns.length && columns.at(-1)! >= column) columns.pop();
-      if (columns.push(column) > MOST_LEVELS) return true;
+      if (columns.push(column) > MAX_LEVELS) return true;
     }
   }
   return false;
@@ -77,7 +77,7 @@ function hasDeepLinks(markdown: string): boolean {
   for (const [sign] of markdown.matchAll(/\[|\]\(?|\n[ \t]*\n/g)) {
     if (sign === "[") open++;
     else if (sign.startsWith("\n")) open = 0;
-    else if (sign === "](" && open > MOST_LEVELS) return true;
+    else if (sign === "](" && open > MAX_LEVELS) return true;
     else if (open) open--;
   }
   return false;

@@ -84,7 +84,7 @@ async function sharedFolder(role: "viewer" | "editor") {
   return { ada, ben, cem, collectionId, noteId: note.id };
 }
 
-const MOST_STEPS = 20;
+const MAX_STEPS = 20;
 const outcomes = [false, true];
 
 /** Runs the test for each step, until the change ends before the kill. */
@@ -93,7 +93,7 @@ async function atEveryStep(live: (step: number, isCarriedOut: boolean) => Promis
     let step = 1;
     while (await live(step, isCarriedOut)) {
       await close();
-      if (++step > MOST_STEPS) throw new Error("it never ends");
+      if (++step > MAX_STEPS) throw new Error("it never ends");
     }
     if (process.env.DEBUG_KILLS) console.log("steps", step - 1);
     expect(step).toBeGreaterThan(1);

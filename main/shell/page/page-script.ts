@@ -27,7 +27,7 @@ delete names[key];
 
 const longData = new LongData("page");
 /** Enough for about twenty large pictures. */
-const MOST_LETTERS = 100_000_000;
+const MAX_LETTERS = 100_000_000;
 
 if (binding && self === top && location.origin === origin) {
   const post = createPost(binding, longData);
@@ -45,7 +45,7 @@ function exposeBridge(post: Post): void {
 
   const accept = (message: WholeMessage) => {
     if ("forget" in message) return longData.forget(message.forget);
-    for (const forget of longData.retireOldest(MOST_LETTERS)) post({ forget });
+    for (const forget of longData.retireOldest(MAX_LETTERS)) post({ forget });
     if ("event" in message) {
       // An event may mean that answers from before it are outdated.
       asked.clear();

@@ -42,8 +42,8 @@ export interface DocumentMerge extends Merge {
   docId: string;
 }
 
-const MOST_OPEN = 8;
-const MOST_BYTES = 1_000_000;
+const MAX_OPEN = 8;
+const MAX_BYTES = 1_000_000;
 
 export class OpenDocuments {
   /** The last one is the document that was used last. */
@@ -105,7 +105,7 @@ export class OpenDocuments {
     let bytes = 0;
     for (const [at, [id, known]] of [...this.#open].reverse().entries()) {
       bytes += known.saved.length;
-      if (at > 0 && (at >= MOST_OPEN || bytes > MOST_BYTES)) this.#drop(id);
+      if (at > 0 && (at >= MAX_OPEN || bytes > MAX_BYTES)) this.#drop(id);
     }
   }
 

@@ -3,7 +3,7 @@
 
 import type { Element, Root } from "hast";
 
-const MOST_PLACES_PER_CELL = 200;
+const MAX_PLACES_PER_CELL = 200;
 /** The browser doesn't draw wider cells. */
 const WIDEST_CELL = 1000;
 
@@ -38,7 +38,7 @@ function fitGrid(table: Element): boolean {
   const rows = groups.flat();
   const cells = rows.flat();
   const fits = () =>
-    groups.every((group) => columnsOf(group) * rows.length <= cells.length * MOST_PLACES_PER_CELL);
+    groups.every((group) => columnsOf(group) * rows.length <= cells.length * MAX_PLACES_PER_CELL);
   if (fits()) return true;
 
   // People write colspan="999" for a cell that is as wide as the whole table.

@@ -17,7 +17,7 @@ const MIN_BLOCK_PX = 22;
 const MAX_DAYS = 366;
 const DAY_START = 8;
 const DAY_END = 20;
-const LEAST_HOURS = 4;
+const MIN_HOURS = 4;
 
 type Entry = Pick<Document, "id" | "type" | "data">;
 
@@ -175,7 +175,7 @@ export function shownHours(entries: readonly Entry[]): { first: number; end: num
     first = Math.min(first, startHour);
     end = Math.max(end, Math.floor(endHour(entry) ?? startHour) + 1);
   }
-  return { first, end: Math.min(24, Math.max(end, first + LEAST_HOURS)) };
+  return { first, end: Math.min(24, Math.max(end, first + MIN_HOURS)) };
 }
 
 export function blockPlace(entry: Entry, firstHour: number): { top: number; height: number } {

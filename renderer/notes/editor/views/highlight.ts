@@ -3,7 +3,7 @@ import { common, createLowlight } from "lowlight";
 
 const lowlight = createLowlight(common);
 
-const MOST_LETTERS = 200_000;
+const MAX_LETTERS = 200_000;
 /** Without a name, all languages are tried, so each letter counts this many times. */
 const LETTER_WITHOUT_NAME = 5;
 /** For each bracket, some languages search the whole line. */
@@ -11,7 +11,7 @@ const ENDLESS_LINE = /^.{2000}/m;
 
 /** Whether colouring this code would block the window for seconds. */
 export const isTooLongForColours = (code: string, isNamed: boolean): boolean =>
-  code.length * (isNamed ? 1 : LETTER_WITHOUT_NAME) > MOST_LETTERS || ENDLESS_LINE.test(code);
+  code.length * (isNamed ? 1 : LETTER_WITHOUT_NAME) > MAX_LETTERS || ENDLESS_LINE.test(code);
 
 /** Shows code in colour. Without the name of a language, the most likely one is used. */
 export function highlightInto(target: HTMLElement, code: string, lang: string): void {

@@ -26,7 +26,7 @@ const BUTTONS: readonly { label: string; title: string; command: Command }[] = [
 const PLAIN_SIGNS: Record<string, string> = { "＋": "+", "－": "−", "✕": "✕" };
 
 const ABOVE_TABLE_PX = 34;
-const LEAST_TOP_PX = 4;
+const MIN_TOP_PX = 4;
 
 export const tableMenu = new Plugin({ view: showMenu });
 
@@ -74,7 +74,7 @@ function showMenu(view: EditorView): PluginView {
     const hostBox = host.getBoundingClientRect();
     const tableBox = table.getBoundingClientRect();
     const top = tableBox.top - hostBox.top + host.scrollTop - ABOVE_TABLE_PX;
-    menu.style.top = `${Math.max(LEAST_TOP_PX, top)}px`;
+    menu.style.top = `${Math.max(MIN_TOP_PX, top)}px`;
     menu.style.left = `${tableBox.left - hostBox.left + host.scrollLeft}px`;
   };
   update();
