@@ -205,6 +205,28 @@ test("an owner who has their earlier key again hears what nobody has any more", 
   for (const { engine } of [owner, guest]) engine.close();
 });
 
+test("a folder that somebody has left gets new keys, also if the server says that another computer made them", async () => {
+  const owner = await device("left@home.example", generateVaultKey());
+  const names = ["quin", "rose"].map((name) => `${name}@home.example`);
+  const guests: Device[] = [];
+  for (const name of names) guests.push(await device(name, generateVaultKey()));
+  owner.store.create({ id: "F", type: "folder", title: "Garden" });
+  const people = names.map((email) => ({ email, role: "editor" as const }));
+  const { collectionId } = await owner.sharing.shareFolder("F", people);
+  for (const { sharing } of guests) {
+    const [invite] = await sharing.listIncomingInvites();
+    await sharing.acceptInvite(invite!.id);
+  }
+  await owner.sharing.reconcileShares();
+  const before = collectionKeyOf(owner.engine, collectionId);
+  await guests[0]!.sharing.refreshShared();
+  await guests[0]!.sharing.leaveShare(collectionId);
+  owner.transport.revokeGrant = () => Promise.resolve(false);
+  await owner.sharing.reconcileShares();
+  expect(collectionKeyOf(owner.engine, collectionId)).not.toEqual(before);
+  for (const { engine } of [owner, ...guests]) engine.close();
+});
+
 test("an invite lets in nobody but the person it was sent to, whoever rewrote the list", async () => {
   const owner = await device("list@home.example", generateVaultKey());
   const fay = await device("fay@home.example", generateVaultKey());

@@ -779,14 +779,13 @@ export class SharingManager {
     }
   }
 
-  /** Ends somebody's access. If there is a grant, only the device that ends it makes new keys. */
+  /** Ends somebody's access. The server could say that another device has already made new keys. */
   async #shutOut(share: ShareView, inviteId: string, grantee?: string): Promise<void> {
     const { collectionId } = share;
     const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
     this.#keep(memo);
-    const isOurs = !grantee || (await this.#options.transport.revokeGrant(collectionId, grantee));
-    if (isOurs) await this.#finishRemoval(memo, share);
-    else this.#forget(inviteId);
+    await this.#revoke(collectionId, grantee);
+    await this.#finishRemoval(memo, share);
   }
 
   async #letIn(
