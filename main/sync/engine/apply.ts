@@ -8,7 +8,13 @@ import type { StoredBytes } from "../../store/long-values.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDeletion, captureDocument, captureFound, sameBytes } from "./capture.ts";
-import { collectionRow, followEnd, followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
+import {
+  collectionRow,
+  collectionRows,
+  followEnd,
+  followNewKey,
+  storeVaultWrappedDk,
+} from "./collection-keys.ts";
 import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { changesOf, hashOf, type NewState } from "../merging/crdt-document.ts";
@@ -307,6 +313,8 @@ function mergeRemote(
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;
   if (sources) passOn(engine, docId, { ...merged, shape, changes, sources });
+  // A copy may show that the document has left a share. Until that is checked, nothing goes there.
+  else if (isChanged && collectionRows(engine).length > 0) database.setMeta("membershipDue", "1");
   if (movedBack) route(engine, movedBack.docId, movedBack.written);
   if (!isChanged && !movedBack) return [];
 

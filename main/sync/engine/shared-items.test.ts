@@ -1385,6 +1385,29 @@ test("a history sent again does not take received notes out of their share", asy
   expect(ada.store.get("in")?.title).toBe("From ben");
 });
 
+test("what a copy brings of a note that was taken out stays private, also if its folder's log is lost", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const tablet = await join("ada", ada.vaultKey);
+  await sync(tablet);
+  ada.store.update("in", { data: {} });
+  await sync(ada);
+  ada.store.update("in", { title: "Secret beds" });
+  await sync(ada);
+
+  // The server hides from the tablet that the note was taken out.
+  const { transport } = tablet;
+  const { pullCollectionChanges } = transport;
+  transport.listChanges = (since) => Promise.resolve({ changes: [], latest: since, floor: 0 });
+  transport.pullCollectionChanges = async (...of) => {
+    transport.pullCollectionChanges = pullCollectionChanges;
+    return { ...(await pullCollectionChanges.apply(transport, of)), isOther: true };
+  };
+  await tablet.engine.applySnapshotPayload(ada.engine.snapshotPayload(ada.accountId));
+  await sync(tablet, ben);
+  expect(tablet.store.get("in")?.title).toBe("Secret beds");
+  expect(ben.store.get("in")?.title).toBe("Beds");
+});
+
 test("what is edited while a copy is still being installed reaches those who share it", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   for (let note = 0; note < 500; note++) ben.store.create(aNote(`n${note}`, `Note ${note}`));
