@@ -5,13 +5,22 @@ import { startTestServer, type TestServer } from "../../../tests/stand-ins/accou
 import { collectionKeyOf } from "../../../tests/stand-ins/sync-devices.ts";
 import { fromBase64, fromHex, toBase64, toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../../crypto/keys.ts";
-import { decryptForKey, unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
+import {
+  decryptForKey,
+  encryptForKey,
+  unwrapDocumentKey,
+  wrapDocumentKey,
+} from "../../crypto/envelope.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { stableDocId } from "../../lib/stable-ids.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { SyncTransport } from "../client/transport.ts";
+import { bringTo, changesSince, headsOf, loadCrdtDoc } from "../merging/crdt-document.ts";
+import { settled } from "../merging/crdt-merge.ts";
+import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import { decodeRecord, type CollectionRecord } from "./collection-keys.ts";
+import { EngineStore } from "./engine-store.ts";
 import { openRecord } from "../records/log-record.ts";
 import { SyncEngine } from "./sync-engine.ts";
 import type { SyncEngineOptions } from "./types.ts";
@@ -922,6 +931,33 @@ test("a private note in somebody else's folder stays private when they move that
   ada.store.update("own", { title: "Still secret" });
   await sync(ada, ben);
   expect(titles(ben)).toEqual(["Beds", "Choir", "Garden"]);
+});
+
+test("a guest who foresees how a move is undone shows the note to nobody else", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  ada.store.create({ id: "other", type: "folder", title: "Paths" });
+  const rule = { collectionId: "d", kind: "folder", rootId: "other" } as const;
+  await ada.engine.ensureOwnedCollection("d", rule);
+  await sync(ada);
+  await share(ada, cleo, "cleo", "editor", "d");
+
+  const first = loadCrdtDoc(new EngineStore(ben.database).readState("in")!.state);
+  const shape = fromCrdtDoc(first);
+  const out = bringTo(first, { ...shape, data: {} });
+  const [move] = changesSince(out, headsOf(first));
+  const back = loadCrdtDoc(settled(out, shape)!.saved);
+  const next = bringTo(back, { ...shape, data: { parentId: "other" } });
+  const [waiting] = changesSince(next, headsOf(back));
+  const [dk] = ben.database.column<Uint8Array>("SELECT dk FROM doc_keys WHERE doc_id = 'in'");
+  const key = unwrapDocumentKey(dk!, ben.vaultKey);
+  for (const change of [waiting!, move!]) {
+    const payload = toBase64(encryptForKey(key, toBase64(change)));
+    const record = { v: 1, kind: "change", docId: "in", gen: 1, payload };
+    await ben.transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(record))]);
+    await sync(ada, cleo);
+  }
+  expect(titles(cleo)).toEqual(["Paths"]);
 });
 
 test("a guest who moves a shared folder into another shows it to nobody else, but its owner can", async () => {

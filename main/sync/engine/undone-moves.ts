@@ -125,7 +125,7 @@ export function holdsPrivate({ database, store }: EngineContext, folderId: strin
 type Subject = Pick<Document, "type" | "tags" | "data">;
 
 function writeBack(
-  { database }: EngineContext,
+  engine: EngineContext,
   docId: string,
   state: CrdtDocument,
   fields: Partial<CrdtDocShape>,
@@ -134,8 +134,11 @@ function writeBack(
   const written = settled(state, shape);
   release(state);
   if (!written) return undefined;
-  database.saveState(docId, written.saved, false);
-  return { docId, shape, written };
+  engine.database.saveState(docId, written.saved, false);
+  // A guest can foresee this change, and could have sent another one that waited for it.
+  const more = writeBack(engine, docId, loadCrdtDoc(written.saved), shape)?.written;
+  const changes = [...written.changes, ...(more?.changes ?? [])];
+  return { docId, shape, written: { ...written, ...more, changes } };
 }
 
 /** The folder and all folders around it. If they form a circle, each is in the list once. */
