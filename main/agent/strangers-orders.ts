@@ -109,7 +109,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     // The tool first tells the model what it may have meant instead.
     const isHinted = losses.some(({ hint }) => hint) && !heard(call, chat, INSIST);
     if (heard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
-    else if (isAllowed && !isHinted) meant.add(call);
+    else if (isAllowed) meant.add(call);
     else if (!isHinted) questions.push({ call, losses });
   }
 

@@ -169,17 +169,18 @@ export function askBeforeRewriting(
   const numbersIn = (text: string) => new Set(text.match(/\d+/g));
   const losesNumber = (each: TextChange) =>
     !numbersIn(each.before).isSubsetOf(numbersIn(each.after));
-  const losesWords = (each: TextChange) => wordsOf(each.before).length > wordsOf(each.after).length;
+  const losesWords = ({ before, after }: TextChange, times = 1) =>
+    wordsOf(before).length > times * wordsOf(after).length;
   const rankOf = (each: TextChange) => (losesNumber(each) ? 0 : losesWords(each) ? 1 : 2);
   const changes = changedLines(textOf(before), textOf(after));
-  const linesLost = unsaid.filter(losesWords).map((change) => excerptOf(change).before);
+  const linesLost = unsaid.flatMap((each) => (losesWords(each) ? excerptOf(each).before : []));
   askBeforeLoss(call, {
     deed: `Change “${title}”`,
     // Lost numbers and words come first: nobody would find them among a hundred corrected words.
     changes: changes.sort((a, b) => rankOf(a) - rankOf(b)).map(excerptOf),
     createdAt: enteredAt(before),
-    // What the user has told the assistant is theirs, also in a note that this chat has made.
-    ...(!unsaid.some((change) => tellsLineOf(said, change.before)) && { id }),
+    // "Shorter, please" leaves half of the words, and all that the user has told the assistant.
+    ...(!unsaid.some((each) => losesWords(each, 2) || tellsLineOf(said, each.before)) && { id }),
     // Models leave out words by mistake, so they are told before the user is asked.
     ...(linesLost.length && {
       hint: `this would be lost:\n${excerpt(linesLost.join("\n"), MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,

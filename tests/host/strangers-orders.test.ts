@@ -847,6 +847,25 @@ test("a text that this chat has made may be rewritten, but not what the user has
   expect(shell.questions).toMatchObject([{ detail: expect.stringContaining(`“${told}” → `) }]);
 });
 
+test("a text that this chat has made may become shorter, but not be replaced by what was to be added", async () => {
+  const write = (tool: string, body: string) =>
+    model.reply({ calls: [{ name: tool, arguments: { title: "Tale", body } }] });
+  write("note_create", "There was an old king who had a cat in his tower.");
+  model.reply({ text: "Done" });
+  const { id: conversationId } = await page.chatSend({ text: "Write a tale" });
+  write("note_update", "An old king had a cat in his tower.");
+  model.reply({ text: "Done" });
+  await page.chatSend({ conversationId, text: "Shorter, please" });
+  expect(shell.questions).toEqual([]);
+  for (let times = 0; times < 2; times++) write("note_update", "A dragon came.");
+  model.reply({ text: "Done" });
+  await page.chatSend({ conversationId, text: "Add a dragon" });
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("An old king had") }]);
+  expect(await page.docsList({ title: "Tale" })).toMatchObject([
+    { body: "An old king had a cat in his tower." },
+  ]);
+});
+
 test("a note that the chat has only added to isn't rewritten by the next message", async () => {
   await page.docsCreate({ type: "note", ...long });
   const reply = (...calls: Call[]) => {
