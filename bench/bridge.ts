@@ -72,7 +72,7 @@ async function addBareCall(shell: BrowserShell, { sessionId }: BrowserWindow): P
   const devTools = await shell.start();
   devTools.listen((method, params) => {
     if (method !== "Runtime.bindingCalled" || params.name !== "bareSend") return;
-    devTools.tell(
+    devTools.trySend(
       "Runtime.callFunctionOn",
       {
         functionDeclaration: "function(text){bareAnswer(text)}",

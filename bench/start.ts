@@ -81,7 +81,7 @@ async function blankWindow(userData: string): Promise<number> {
       .catch(() => undefined);
     return (reply?.result as { value?: number } | undefined)?.value;
   });
-  devTools.tell("Browser.close");
+  devTools.trySend("Browser.close");
   await devTools.ended;
   return paintedAt - started;
 }

@@ -24,7 +24,7 @@ test("the second launch hands its arguments to the first, and a free profile is 
   expect(first).toBeDefined();
   const link = 'velmora://pair#"ü';
   expect(await claimInstance(profile, [link])).toBeUndefined();
-  first?.hear((argv) => heard.push(argv));
+  first?.onLaunch((argv) => heard.push(argv));
   expect(heard).toEqual([[link]]);
 
   first?.release();
@@ -40,12 +40,12 @@ test("a copied profile is one of its own: neither takes the other's launches", a
   mkdirSync(original);
   const heard: string[][] = [];
   const first = await claimInstance(original, []);
-  first!.hear((argv) => heard.push(["original", ...argv]));
+  first!.onLaunch((argv) => heard.push(["original", ...argv]));
   // After it has received a launch, its address is surely in its folder.
   await claimInstance(original, ["1"]);
   cpSync(original, copy, { recursive: true });
   const second = await claimInstance(copy, []);
-  second!.hear((argv) => heard.push(["copy", ...argv]));
+  second!.onLaunch((argv) => heard.push(["copy", ...argv]));
   await claimInstance(copy, ["2"]);
   await claimInstance(original, ["3"]);
   expect(heard).toEqual([
@@ -100,7 +100,7 @@ test("a launch while the holder quits gets the profile after it", async () => {
   const profile = mkdtempSync(join(tmpdir(), "velmora-quit-"));
   const heard: string[][] = [];
   const first = await claimInstance(profile, []);
-  first!.hear((argv) => heard.push(argv));
+  first!.onLaunch((argv) => heard.push(argv));
   await vi.waitFor(() => expect(readdirSync(profile)).toContain("instance"), 60_000);
   first!.retire();
   const next = claimInstance(profile, ["late"]);

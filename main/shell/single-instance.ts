@@ -101,7 +101,7 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void) {
   };
   return {
     /** Calls the listener for each later launch, including those from before this call. */
-    hear(next: (argv: string[]) => void) {
+    onLaunch(next: (argv: string[]) => void) {
       listener = next;
       for (const second of early.splice(0)) next(second);
     },

@@ -245,7 +245,7 @@ function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
   };
   const catchUpFirst = useEffectEvent(catchUp);
   useBridgeEvent(["docs-changed"], ({ changed }) => {
-    if (draft.hear(changed)) void catchUp();
+    if (draft.handleChanges(changed)) void catchUp();
   });
 
   // Among the effects of a screen that is closed, this one runs while its editor still exists.

@@ -203,12 +203,12 @@ test("undo is offered for what was changed here, and never for what sync may hav
   const synced = { ...here, syncedIds: ["n"] };
   // In the last case nobody has said where the change comes from.
   for (const heard of [[here], [here, synced], [synced, here], [{ types: ["note"] }], [here], []]) {
-    for (const changed of heard) draft.hear(changed);
+    for (const changed of heard) draft.handleChanges(changed);
     store.note = { ...store.note!, body: `${store.note!.body} more` };
     await draft.catchUp();
   }
   expect(origins).toEqual(["device", "sync", "sync", "sync", "device", "sync"]);
-  expect(draft.hear({ types: ["note"], ids: ["another"] })).toBe(false);
+  expect(draft.handleChanges({ types: ["note"], ids: ["another"] })).toBe(false);
 });
 
 test("another device may bring back the text that was saved here before", async () => {

@@ -248,7 +248,7 @@ export class NoteDraft {
   }
 
   /** Tells the draft of changes in the store. Returns whether this note is affected. */
-  hear(changed: ChangedDocuments | undefined): boolean {
+  handleChanges(changed: ChangedDocuments | undefined): boolean {
     if (changed?.ids && !changed.ids.includes(this.id)) return false;
     // The note may have been changed both here and through sync.
     const isOfDevice = changed?.ids && !changed.syncedIds?.includes(this.id);

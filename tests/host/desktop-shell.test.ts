@@ -146,7 +146,7 @@ async function browserDesk(): Promise<Desk & { shell: BrowserShell }> {
         if (method !== "Page.fileChooserOpened") return;
         stop();
         const { backendNodeId } = params;
-        devTools.tell("DOM.setFileInputFiles", { files: [path], backendNodeId }, sessionId);
+        devTools.trySend("DOM.setFileInputFiles", { files: [path], backendNodeId }, sessionId);
       });
     },
     async chooseSaved(window, name, bytes) {
@@ -169,7 +169,7 @@ async function browserDesk(): Promise<Desk & { shell: BrowserShell }> {
         stop();
         setTimeout(() => {
           const expression = `document.querySelectorAll("button")[${button}].click()`;
-          devTools.tell("Runtime.evaluate", { expression }, sessionId);
+          devTools.trySend("Runtime.evaluate", { expression }, sessionId);
         }, 200);
       });
     },
@@ -297,7 +297,7 @@ describe("a real window", () => {
       expect(found).toEqual({ found: false, names: [] });
 
       const loaded = new Promise<void>((resolve) => window.on("load", resolve));
-      devTools.tell("Page.crash", {}, window.sessionId);
+      devTools.trySend("Page.crash", {}, window.sessionId);
       await loaded;
       expect(await window.run("typeof assistant.docsList")).toBe("function");
     } finally {

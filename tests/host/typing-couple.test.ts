@@ -242,7 +242,7 @@ class Writer {
     this.#editor = (this.#mode === "live" ? openPage : openSource)(this.draft);
     this.events.onEvent((event) => {
       if (event.type !== "docs-changed") return;
-      if (this.draft.hear(event.changed)) void this.draft.catchUp();
+      if (this.draft.handleChanges(event.changed)) void this.draft.catchUp();
     });
   }
 

@@ -200,7 +200,7 @@ export class BrowserShell implements DesktopShell {
   setTheme(source: ThemeSource): void {
     this.#theme = source;
     for (const sessionId of this.#open.keys()) {
-      this.#devTools?.tell("Emulation.setEmulatedMedia", this.#emulatedMedia(), sessionId);
+      this.#devTools?.trySend("Emulation.setEmulatedMedia", this.#emulatedMedia(), sessionId);
     }
   }
 
@@ -216,7 +216,7 @@ export class BrowserShell implements DesktopShell {
     const stop = this.#events.on(event, listener);
     // Launches from before the host was ready are delivered now.
     if (event === "second-launch") {
-      this.#options.claim?.hear((argv) => this.#secondLaunch(argv));
+      this.#options.claim?.onLaunch((argv) => this.#secondLaunch(argv));
     }
     return stop;
   }
@@ -256,7 +256,7 @@ export class BrowserShell implements DesktopShell {
   async #connect({ devTools, pageUrl }: LaunchedBrowser): Promise<DevTools | undefined> {
     this.#devTools = devTools;
     this.#ahead = pageUrl ? { url: pageUrl } : undefined;
-    devTools.listen((method, params, sessionId) => this.#hear(method, params, sessionId));
+    devTools.listen((method, params, sessionId) => this.#handleEvent(method, params, sessionId));
 
     const answered = Promise.all([
       devTools.send("Fetch.enable", {
@@ -273,7 +273,7 @@ export class BrowserShell implements DesktopShell {
       devTools.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }),
     ]);
     // The page reads the clipboard itself, because pasting a large picture would freeze the window.
-    devTools.tell("Browser.setPermission", {
+    devTools.trySend("Browser.setPermission", {
       origin: PAGE_ORIGIN,
       permission: { name: "clipboard-read" },
       setting: "granted",
@@ -309,7 +309,7 @@ export class BrowserShell implements DesktopShell {
       console.error("[shell] something was still at work when Velmora had to close");
     }
     if (this.#devTools) {
-      this.#devTools.tell("Browser.close");
+      this.#devTools.trySend("Browser.close");
       if (!(await settledWithin(this.#devTools.ended, QUIT_LIMIT_MS))) this.#devTools.kill();
     }
     try {
@@ -350,7 +350,7 @@ export class BrowserShell implements DesktopShell {
       this.#ahead = undefined;
       if (ahead?.url !== url) this.#requestWindow(url);
       if (ahead?.url === url && ahead.target) this.#adopt(ahead.target, url);
-      else if (ahead?.target) devTools.tell("Target.closeTarget", { ...ahead.target });
+      else if (ahead?.target) devTools.trySend("Target.closeTarget", { ...ahead.target });
       const limit = Promise.race([opened, devTools.ended]);
       const inTime = await settledWithin(limit, ANSWER_LIMIT_MS);
       this.#opening = undefined;
@@ -366,14 +366,14 @@ export class BrowserShell implements DesktopShell {
   #requestWindow(url: string): void {
     const flags = windowFlags(this.#options);
     if (flags.some((flag) => flag.startsWith("--headless"))) {
-      return this.#devTools?.tell("Target.createTarget", { url });
+      return this.#devTools?.trySend("Target.createTarget", { url });
     }
     // A second launch of the browser passes its arguments to the running one, which opens a window
     // without tabs or address bar. The DevTools protocol can't do that.
     spawn(this.#options.browser, [...flags, `--app=${url}`], { stdio: "ignore" }).unref();
   }
 
-  #hear(method: string, params: Params, sessionId?: string): void {
+  #handleEvent(method: string, params: Params, sessionId?: string): void {
     if (method === "Target.attachedToTarget") {
       const { type, targetId } = params.targetInfo as { type: string; targetId: string };
       this.#attached(type, { sessionId: params.sessionId as string, targetId });
@@ -382,7 +382,7 @@ export class BrowserShell implements DesktopShell {
     } else if (method === "Fetch.requestPaused") {
       void this.#answerRequest(params as unknown as PausedRequest);
     } else if (sessionId) {
-      this.#open.get(sessionId)?.hear(method, params);
+      this.#open.get(sessionId)?.handleEvent(method, params);
     }
   }
 
@@ -394,9 +394,9 @@ export class BrowserShell implements DesktopShell {
       return;
     }
     const { sessionId, targetId } = target;
-    this.#devTools?.tell("Runtime.runIfWaitingForDebugger", {}, sessionId);
+    this.#devTools?.trySend("Runtime.runIfWaitingForDebugger", {}, sessionId);
     // A page may open workers and frames, but never another window.
-    if (type === "page") this.#devTools?.tell("Target.closeTarget", { targetId });
+    if (type === "page") this.#devTools?.trySend("Target.closeTarget", { targetId });
   }
 
   /** Uses this new window of the browser as the one that was asked for. */
@@ -437,13 +437,13 @@ export class BrowserShell implements DesktopShell {
     this.#resize(window).catch(() => {});
     // Otherwise each error in the page would make the browser read the whole script again, for the
     // line numbers.
-    devTools.tell("Runtime.setMaxCallStackSizeToCapture", { size: 0 }, sessionId);
+    devTools.trySend("Runtime.setMaxCallStackSizeToCapture", { size: 0 }, sessionId);
     // If the window was closed at once, that is no failure.
     window.ready = ready.catch((error: unknown) =>
       debug("shell", () => `window: ${String(error)}`),
     );
     // The first window has been waiting at an address that never answers.
-    if (url) devTools.tell("Page.navigate", { url }, sessionId);
+    if (url) devTools.trySend("Page.navigate", { url }, sessionId);
     resolve(window);
   }
 
@@ -479,7 +479,8 @@ export class BrowserShell implements DesktopShell {
 
   async #answerRequest({ requestId, request, resourceType, frameId }: PausedRequest) {
     const devTools = this.#devTools as DevTools;
-    const refuse = () => devTools.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    const refuse = () =>
+      devTools.trySend("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     const url = new URL(request.url);
     // The first window asked before the host was ready, and will be told to ask again.
     if (this.#ahead?.target?.targetId === frameId) return;
@@ -498,12 +499,12 @@ export class BrowserShell implements DesktopShell {
       // In development, the page and its frames come from a server. Other frames may load nothing.
       const isOurs = [...this.#open.values()].some((open) => open.origin === url.origin);
       if (resourceType === "Document" && !window && !isOurs) return refuse();
-      return devTools.tell("Fetch.continueRequest", { requestId });
+      return devTools.trySend("Fetch.continueRequest", { requestId });
     }
     const file: PageFile =
       this.#files.get(url.pathname) ?? readPageFile(this.#options.pageFolder, url);
     if (url.pathname.startsWith(ONCE)) this.#files.delete(url.pathname);
-    devTools.tell("Fetch.fulfillRequest", {
+    devTools.trySend("Fetch.fulfillRequest", {
       requestId,
       responseCode: file.status,
       responseHeaders: Object.entries(file.headers).map(([name, value]) => ({ name, value })),

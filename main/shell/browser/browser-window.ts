@@ -118,7 +118,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   close(): void {
-    this.#devTools.tell("Target.closeTarget", { targetId: this.targetId });
+    this.#devTools.trySend("Target.closeTarget", { targetId: this.targetId });
   }
 
   /** Addresses on our own origin, such as a relative link in a note, don't exist. */
@@ -136,7 +136,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   /** Handles an event of the protocol. */
-  hear(method: string, params: Params): void {
+  handleEvent(method: string, params: Params): void {
     switch (method) {
       case "Runtime.executionContextCreated": {
         const context = params.context as {
@@ -165,7 +165,7 @@ export class BrowserWindow implements ShellWindow {
       case "Inspector.targetCrashed":
         this.#context = undefined;
         console.error("[shell] the page crashed and is loaded again");
-        this.#devTools.tell("Page.reload", {}, this.sessionId);
+        this.#devTools.trySend("Page.reload", {}, this.sessionId);
         return;
       case "Runtime.bindingCalled":
         if (params.name !== this.#key || params.executionContextId !== this.#context) return;

@@ -81,7 +81,7 @@ export class DevTools {
   }
 
   /** Sends a command that may fail because the page or browser has just been closed. */
-  tell(method: string, params: Params = {}, sessionId?: string): void {
+  trySend(method: string, params: Params = {}, sessionId?: string): void {
     this.send(method, params, sessionId).catch(() => {});
   }
 

@@ -39,7 +39,7 @@ export async function openFileDialog(
   const { objectId } = reply.result as { objectId?: string };
   if (!objectId) return null;
   const { path } = await devTools.send("DOM.getFileInfo", { objectId }, window.sessionId);
-  devTools.tell("Runtime.releaseObject", { objectId }, window.sessionId);
+  devTools.trySend("Runtime.releaseObject", { objectId }, window.sessionId);
   return path as string;
 }
 
