@@ -93,6 +93,11 @@ export class GuestList {
     else if (!known.includes(note)) throw new Error(OTHER_KEY);
   }
 
+  /** Whether somebody was given a key, even if the server says that it has never arrived. */
+  mayHaveKey(email: string, collectionId?: string): boolean {
+    return this.#keysOf(email, collectionId).length > 0;
+  }
+
   /** The public keys to which the address has led since its last invite. */
   #keysOf(email: string, collectionId?: string): string[] {
     const invitedAt = this.#invitedAt(email, collectionId);

@@ -17,6 +17,7 @@ import { toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { SerialQueue } from "../lib/async.ts";
+import { SyncApiError } from "../sync/client/net.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { GuestList } from "./guest-list.ts";
 import { SharingManager } from "./sharing-manager.ts";
@@ -205,27 +206,72 @@ test("an owner who has their earlier key again hears what nobody has any more", 
   for (const { engine } of [owner, guest]) engine.close();
 });
 
-test("a folder that somebody has left gets new keys, also if the server says that another computer made them", async () => {
-  const owner = await device("left@home.example", generateVaultKey());
-  const names = ["quin", "rose"].map((name) => `${name}@home.example`);
-  const guests: Device[] = [];
-  for (const name of names) guests.push(await device(name, generateVaultKey()));
-  owner.store.create({ id: "F", type: "folder", title: "Garden" });
-  const people = names.map((email) => ({ email, role: "editor" as const }));
-  const { collectionId } = await owner.sharing.shareFolder("F", people);
-  for (const { sharing } of guests) {
-    const [invite] = await sharing.listIncomingInvites();
-    await sharing.acceptInvite(invite!.id);
-  }
-  await owner.sharing.reconcileShares();
-  const before = collectionKeyOf(owner.engine, collectionId);
-  await guests[0]!.sharing.refreshShared();
-  await guests[0]!.sharing.leaveShare(collectionId);
-  owner.transport.revokeGrant = () => Promise.resolve(false);
-  await owner.sharing.reconcileShares();
-  expect(collectionKeyOf(owner.engine, collectionId)).not.toEqual(before);
-  for (const { engine } of [owner, ...guests]) engine.close();
-});
+test.each(["another computer made them", "they have another invite"])(
+  "a folder that somebody has left gets new keys, also if the server says that %s",
+  async (lie) => {
+    const address = (name: string) => `${name}-${lie.length}@home.example`;
+    const owner = await device(address("left"), generateVaultKey());
+    const names = ["quin", "rose"].map(address);
+    const guests: Device[] = [];
+    for (const name of names) guests.push(await device(name, generateVaultKey()));
+    owner.store.create({ id: "F", type: "folder", title: "Garden" });
+    const people = names.map((email) => ({ email, role: "editor" as const }));
+    const { collectionId } = await owner.sharing.shareFolder("F", people);
+    for (const { sharing } of guests) {
+      const [invite] = await sharing.listIncomingInvites();
+      await sharing.acceptInvite(invite!.id);
+    }
+    await owner.sharing.reconcileShares();
+    const before = collectionKeyOf(owner.engine, collectionId);
+    await guests[0]!.sharing.refreshShared();
+    await guests[0]!.sharing.leaveShare(collectionId);
+    const { transport } = owner;
+    const { listGrants } = transport;
+    if (lie === "another computer made them") transport.revokeGrant = () => Promise.resolve(false);
+    else {
+      transport.listGrants = async (id) => {
+        const grants = await listGrants.call(transport, id);
+        const left = grants.filter(({ status }) => status === "left");
+        const invented = { inviteId: "invented", status: "active" as const };
+        return [...grants, ...left.map((grant) => ({ ...grant, ...invented }))];
+      };
+    }
+    await owner.sharing.reconcileShares();
+    expect(collectionKeyOf(owner.engine, collectionId)).not.toEqual(before);
+    for (const { engine } of [owner, ...guests]) engine.close();
+  },
+);
+
+test.each([500, 409])(
+  "whoever was taken out can't read on, also if the server had said that they never got a key (%i)",
+  async (status) => {
+    const owner = await device(`swallowed-${status}@home.example`, generateVaultKey());
+    const emails = ["uma", "tess"].map((name) => `${name}-${status}@home.example`);
+    const guests: Device[] = [];
+    for (const email of emails) guests.push(await device(email, generateVaultKey()));
+    owner.store.create({ id: "F", type: "folder", title: "Garden" });
+    const people = emails.map((email) => ({ email, role: "viewer" as const }));
+    const { collectionId } = await owner.sharing.shareFolder("F", people);
+    for (const { sharing } of guests) {
+      const [invite] = await sharing.listIncomingInvites();
+      await sharing.acceptInvite(invite!.id);
+      if (sharing === guests[0]!.sharing) await owner.sharing.reconcileShares();
+    }
+    const before = collectionKeyOf(owner.engine, collectionId);
+    const { transport } = owner;
+    const grants = await transport.listGrants(collectionId);
+    transport.listGrants = () => Promise.resolve(grants);
+    const { createGrant } = transport;
+    transport.createGrant = (id, grant) =>
+      grants.some(({ inviteId }) => inviteId === grant.inviteId)
+        ? createGrant.call(transport, id, grant)
+        : Promise.reject(new SyncApiError(status, "made up"));
+    await owner.sharing.reconcileShares().catch(() => {});
+    if (status === 500) await owner.sharing.removePerson(collectionId, emails[1]!);
+    expect(collectionKeyOf(owner.engine, collectionId)).not.toEqual(before);
+    for (const { engine } of [owner, ...guests]) engine.close();
+  },
+);
 
 test("an invite lets in nobody but the person it was sent to, whoever rewrote the list", async () => {
   const owner = await device("list@home.example", generateVaultKey());

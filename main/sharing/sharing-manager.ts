@@ -199,14 +199,15 @@ export class SharingManager {
 
   async #remove(
     share: ShareView,
-    { inviteId, status }: SharePerson,
+    { inviteId, status, email }: SharePerson,
     removal: "stop" | "full",
   ): Promise<void> {
     const { collectionId } = share;
     const memo: Memo = { collectionId, inviteId, removal, isOwed: true };
     const grantee = await this.#granteeOf(memo);
-    if (grantee === undefined && status === "pending") {
-      await this.#withdraw(inviteId);
+    const isPending = grantee === undefined && status === "pending";
+    if (isPending) await this.#withdraw(inviteId);
+    if (isPending && !this.#options.guests.mayHaveKey(email, collectionId)) {
       this.#edit(share, inviteId, { status: "revoked" });
       return;
     }
@@ -763,8 +764,12 @@ export class SharingManager {
       // another key for a while, which has ended all its shares ("revoked").
       const grant = grants.find((one) => one.inviteId === inviteId);
       const hasLeft = grant?.status === "left";
+      // The server could name an invite that no device of this account has sent.
       const isBack = grants.some(
-        (other) => other.granteeAccount === grant?.granteeAccount && other.status === "active",
+        (other) =>
+          other.granteeAccount === grant?.granteeAccount &&
+          other.status === "active" &&
+          invites.some((one) => one.id === other.inviteId && this.#isGuest(one)),
       );
       if (!isBack) {
         // If the server has forgotten the invite, it was restored from a backup. Then this person may
@@ -811,7 +816,9 @@ export class SharingManager {
       return true;
     } catch (error) {
       if (!wasRemoved(error)) throw error;
-      this.#edit(share, invite.id, { status: "revoked" });
+      // Only the server says so, and it has the key by now. A newer invite still counts.
+      this.#options.guests.noteOver(invite, collectionId);
+      await this.#shutOut(share, invite.id);
       return false;
     }
   }
