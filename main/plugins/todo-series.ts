@@ -115,6 +115,11 @@ export function startRecurringTodos(
         if (last && !last.data.takenBack && typeof data?.takenBack === "string") {
           takenBack.set(last, data.takenBack);
         }
+        // If a guest has skipped it, only its owner can show the next one to the others.
+        const isShared = data?.skipped && remoteWrites.collectionsOf(id).length > 0;
+        if (last && isShared && isNextOwed({ ...last, data })) {
+          ensureNextInstance(store, { ...last, data }, today());
+        }
         if (!data || !isLastInstance(data)) continue;
         ended.add(seriesIdOf({ id, data }));
         dropFollowers(store, id, data);

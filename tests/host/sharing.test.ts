@@ -86,6 +86,23 @@ test.each(shares)(
   },
 );
 
+test("a repeating to-do that a guest skips goes on for both", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const data = { status: "open", due: "2099-01-05", seriesIndex: 0 };
+  const recur = { freq: "weekly", interval: 1, anchor: "2099-01-05" };
+  const { id } = await ada.page.docsCreate({ type: "todo", title: "Rake", tags: ["garden"], data });
+  await ada.page.docsUpdate(id, { data: { ...data, recur, seriesId: id } });
+  await ada.page.shareTag("garden", [{ email: ben.email, role: "editor" }]);
+  await accept(ben);
+  await eventually(async () => expect(await ben.titles("todo")).toEqual(["Rake"]));
+
+  await ben.page.todoDelete(id, "occurrence");
+  const next = `${id}:2099-01-12`;
+  await eventually(async () => expect(await ada.page.docsList({ ids: [next] })).toHaveLength(1));
+  await ben.page.docsUpdate(next, { title: "Rake leaves" });
+  await eventually(async () => expect(await ada.titles("todo")).toEqual(["Rake leaves"]));
+});
+
 test("who gives a shared folder back loses it on all devices, and reads nothing written later", async () => {
   const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
   const second = await ben.home.device("ben's phone");

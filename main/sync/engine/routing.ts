@@ -348,18 +348,24 @@ export function isTagShared(engine: EngineContext, tag: string): boolean {
 
 /** Shares the next to-do of a shared series too, or each person would tick one of their own. */
 export function followSeries(engine: EngineContext, docId: string): void {
-  const { store } = engine;
+  const { database, store } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
   if (isHeldAsOwn(engine, seriesId)) return;
-  // If one of them is private, the next one may have its words.
-  const others = store
+  const living = store
     .list({ type: TODO_TYPE })
     .filter(({ id, data }) => id !== docId && data.seriesId === seriesId)
-    .map(({ id }) => sharesStillWith(engine, id));
+    .map(({ id }) => id);
+  // Whoever skips the only one has deleted it already.
+  const others =
+    living.length > 0
+      ? living
+      : database.stateIds().filter((id) => id !== docId && seriesIdIn(id) === seriesId);
   for (const { collection_id: id } of received) {
-    const isSeries = others.length > 0 && others.every((shares) => shares.includes(id));
+    // If one of them is private, the next one may have its words.
+    const isShared = (other: string) => sharesStillWith(engine, other).includes(id);
+    const isSeries = others.length > 0 && others.every(isShared);
     if (isSeries) noteReceived(engine, docId, id);
   }
 }
