@@ -242,11 +242,11 @@ test.each(["another computer made them", "they have another invite"])(
   },
 );
 
-test.each([500, 409])(
-  "whoever was taken out can't read on, also if the server had said that they never got a key (%i)",
-  async (status) => {
-    const owner = await device(`swallowed-${status}@home.example`, generateVaultKey());
-    const emails = ["uma", "tess"].map((name) => `${name}-${status}@home.example`);
+test.each(["removed", "refused", "declined"])(
+  "whoever was taken out can't read on, also if the server had said that they never got a key (%s)",
+  async (how) => {
+    const owner = await device(`swallowed-${how}@home.example`, generateVaultKey());
+    const emails = ["uma", "tess"].map((name) => `${name}-${how}@home.example`);
     const guests: Device[] = [];
     for (const email of emails) guests.push(await device(email, generateVaultKey()));
     owner.store.create({ id: "F", type: "folder", title: "Garden" });
@@ -265,9 +265,19 @@ test.each([500, 409])(
     transport.createGrant = (id, grant) =>
       grants.some(({ inviteId }) => inviteId === grant.inviteId)
         ? createGrant.call(transport, id, grant)
-        : Promise.reject(new SyncApiError(status, "made up"));
+        : Promise.reject(new SyncApiError(how === "refused" ? 409 : 500, "made up"));
     await owner.sharing.reconcileShares().catch(() => {});
-    if (status === 500) await owner.sharing.removePerson(collectionId, emails[1]!);
+    if (how === "removed") await owner.sharing.removePerson(collectionId, emails[1]!);
+    if (how === "declined") {
+      const invites = await transport.listOutgoingInvites();
+      transport.listOutgoingInvites = () =>
+        Promise.resolve(
+          invites.map((one) =>
+            one.targetEmail === emails[1] ? { ...one, status: "declined" as const } : one,
+          ),
+        );
+      await owner.sharing.reconcileShares();
+    }
     expect(collectionKeyOf(owner.engine, collectionId)).not.toEqual(before);
     for (const { engine } of [owner, ...guests]) engine.close();
   },

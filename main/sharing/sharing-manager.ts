@@ -267,6 +267,10 @@ export class SharingManager {
           // The invite was refused or has expired or ended. The person can then be invited again.
           if (person.status === "pending" && invite && isOver(invite)) {
             this.#edit(share, person.inviteId, { status: "revoked" });
+            // The server could say this of somebody who has the key.
+            if (this.#options.guests.mayHaveKey(person.email, collectionId)) {
+              await attempt(() => this.#shutOut(share, person.inviteId));
+            }
             continue;
           }
           if (person.status !== "pending" || !invite || !isAccepted(invite)) continue;
