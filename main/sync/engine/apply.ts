@@ -93,6 +93,9 @@ export async function ingestChanges(
     } catch (error) {
       engine.report(`decrypt change seq ${seq}`, error);
     }
+    if (record && "moves" in record && keyEpoch === undefined) {
+      for (const move of record.moves ?? []) noteMove(engine, record.docId, move);
+    }
     if (record?.kind === "change") {
       if (isRefused(engine, record)) continue;
       engine.reading.held?.add(hashOf(record.change));
@@ -109,7 +112,6 @@ export async function ingestChanges(
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk") {
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
-        for (const move of record.moves ?? []) noteMove(engine, record.docId, move);
       } else lookAtGrantsAgain(engine);
     }
     await giveTurn();

@@ -40,9 +40,14 @@ export function emitPersonal(
 export const OUT_SINCE = `iif(out_since > 0 AND (doc_id, '') IN (SELECT doc_id, collection_id FROM doc_cols)
   AND 'memo:ended:' || collection_id IN (SELECT key FROM meta), ${ENDED}, out_since) AS outSince`;
 
-/** The share from which a document came. A device that didn't know would refuse it there later. */
-function originOf({ database }: EngineContext, docId: string): Partial<ChangeRecord> | undefined {
-  return database.get(
+/**
+ * The share from which a document came, or out of which its owner has taken it. A device that didn't
+ * know would refuse it there later, or send it there.
+ */
+function originOf(engine: EngineContext, docId: string): Partial<ChangeRecord> | undefined {
+  const moves = movesOf(engine, docId);
+  if (moves.length > 0) return { moves };
+  return engine.database.get(
     `SELECT collection_id AS broughtBy, ${OUT_SINCE} FROM doc_membership
      WHERE doc_id = ? ORDER BY out_since DESC`,
     docId,

@@ -842,6 +842,30 @@ test("what a guest moves out of a share goes back into it, with all that was wri
   }
 });
 
+test("what its owner takes out stays out, also where the server hides its new key", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const tablet = await join("ada", ada.vaultKey);
+  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
+  // Which of two moves counts depends on names that are made by chance.
+  const ids = ["a", "b", "c", "d", "e", "f"];
+  for (const id of ids) ada.store.create(aNote(id, "Seeds", FOLDER));
+  await sync(ada, ben, tablet);
+  const { transport } = tablet;
+  const { listChanges } = transport;
+  transport.listChanges = async (...of) => {
+    const page = await listChanges.apply(transport, of);
+    const isKey = (data: Uint8Array) => openRecord(ada.vaultKey, data).kind === "dk";
+    const hide = (data: Uint8Array) => (isKey(data) ? new Uint8Array(40) : data);
+    return { ...page, changes: page.changes.map((one) => ({ ...one, data: hide(one.data) })) };
+  };
+  for (const id of ids) {
+    ada.store.update(id, { body: "Diary", data: {} });
+    ben.store.update(id, { data: { parentId: "shed" } });
+  }
+  await sync(ben, tablet, ada, tablet, ben);
+  expect(ids.map((id) => ben.store.get(id)!.body)).toEqual(ids.map(() => ""));
+});
+
 test("what its owner takes out stays out, wherever a guest moves it meanwhile", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const tablet = await join("ada", ada.vaultKey);

@@ -39,6 +39,8 @@ export interface ChangeRecord extends Origin {
   change: string;
   /** Only this account may read it, also in a shared workspace. */
   isPersonal?: boolean;
+  /** How its owner has moved it. The server could hold back the keys that say so, too. */
+  moves?: Move[];
 }
 
 /** The share has ended, so nobody there gets what was written, even if the document was in again. */
@@ -152,6 +154,7 @@ export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey)
     change: fromBase64(text(record.change)),
     ...(typeof record.broughtBy === "string" && { broughtBy: record.broughtBy }),
     ...(Number.isSafeInteger(record.outSince) && { outSince: record.outSince }),
+    ...(record.moves && { moves: record.moves }),
   };
 }
 
