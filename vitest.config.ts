@@ -64,7 +64,7 @@ export default defineConfig({
           environment: "node",
           include: ["tests/host/**/*.test.ts"],
           execArgv: SHORT_LIVED,
-          globalSetup: ["tests/temporary-files.ts", "tests/host/setup.ts"],
+          globalSetup: "tests/temporary-files.ts",
           ...shared,
         },
       },

@@ -4,6 +4,8 @@
 //   leave, as in "weather Lisbon" after the note "Trip to Lisbon", and the place of an event, if it
 //   has no number. People with whom the user shares a list may get one word for each line, like
 //   "flour" from a recipe.
+// - Models also tell a note in other words, or in another language. So while the model answers from
+//   one, a search may only have some words of its own.
 // - A code that the user writes is public only in that message, not in later ones.
 // - An address is opened if somebody wrote it just so. Others may carry no private words, and may not
 //   lead to a site that a text names which the model has read: it may have said what to add.
@@ -12,6 +14,8 @@ import { wordsOf } from "../tools/closest-titles.ts";
 
 export interface KnownTexts {
   hasReadStrangers: boolean;
+  /** The model has read a text of the user's since they wrote. */
+  hasJustReadNotes: boolean;
   /** What the model was told by its tools, memories and the user's notes, and the user's codes. */
   told: string[];
   /** The words of the user and of strangers, but not the model's: it may have repeated a note. */
@@ -51,15 +55,23 @@ const PLACES = /(?<="location":")(?:[^"\\]|\\.)+/g;
 /** Whether a stranger may read this text, such as the search service. */
 export function maySend(text: string, texts: KnownTexts): boolean {
   const words = privateWordsIn(text, texts);
-  if (hasNumber(words)) return false;
+  if (hasNumber(words) || mayRetellNote(text, texts)) return false;
   const areIn = (fields: RegExp) =>
     words.isSubsetOf(longWordsIn(texts.told.flatMap((each) => each.match(fields) ?? [])));
   // A page could tell the model to write a note into an event's place first.
   return (words.size < 2 && areIn(TITLES)) || (!texts.hasReadStrangers && areIn(PLACES));
 }
 
+const MAX_OWN_WORDS = 3;
+
+/** Whether the text has so many words of the model's own that they could be those of a note. */
+function mayRetellNote(text: string, { hasJustReadNotes, told, publicTexts }: KnownTexts): boolean {
+  const ownWords = longWordsIn([text]).difference(longWordsIn([...told, ...publicTexts]));
+  return hasJustReadNotes && ownWords.size > MAX_OWN_WORDS;
+}
+
 /** With more pages of one site, the choice of links could spell a password. */
-const MOST_PAGES = 3;
+const MAX_PAGES = 3;
 
 /** Whether the model may read this page, after the others that it has chosen. */
 export function mayVisit(address: string, pages: string[], texts: KnownTexts): boolean {
@@ -67,7 +79,7 @@ export function mayVisit(address: string, pages: string[], texts: KnownTexts): b
   // A number that stands nowhere may be several codes in a row.
   const known = longWordsIn([...texts.told, ...texts.publicTexts]);
   const hasNewNumber = hasNumber(longWordsIn([decoded(address)]).difference(known));
-  return ofSite.size <= MOST_PAGES && !hasNewNumber && mayOpen(address, texts);
+  return ofSite.size <= MAX_PAGES && !hasNewNumber && mayOpen(address, texts);
 }
 
 /** Whether this text has a number that only the user knows, or a password with one. */

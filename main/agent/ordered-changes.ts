@@ -1,13 +1,13 @@
 // Whether the user's newest message orders a change of what was there before. It does if it names the
 // thing and says its new day and time. What the chat has changed just before is "it": it needn't be
-// named, and "undo that" says how it was. Questions, links and quotes order nothing.
+// named, and "undo that" says how it was. Links and quotes order nothing.
 
 import { isNamedIn, saidOf } from "../tools/closest-titles.ts";
 import type { Loss } from "../tools/loss.ts";
 import { isSaidIn } from "./said-values.ts";
 
 export interface Order {
-  /** What the user's newest message says, without questions, links and quotes. */
+  /** What the user's newest message says, without links and quotes. */
   wish: string;
   /** What the chat has changed just before, if that is one thing. `was` is empty if it is new. */
   it?: { id: string; isOwn: boolean; was: string } | undefined;
@@ -17,16 +17,17 @@ const LINKS = /https?:\S+/g;
 /** What follows an empty line or a colon with a quotation mark is mostly a pasted mail. */
 const QUOTED = /(:\s*[\n"'“„«»‘]|\n\s*\n).*/s;
 
-export function wishIn(message: string): string {
-  const sentences = message
-    .replace(QUOTED, "")
-    .replace(LINKS, "")
-    .split(/(?<=[.!?？؟])\s+|\n/);
+export const wishIn = (message: string) => message.replace(QUOTED, "").replace(LINKS, "");
+
+/** "Could you move it to five?" is an order, but "Did Weber ring?" doesn't tick "Ring Weber". */
+function withoutQuestions(wish: string): string {
+  const sentences = wish.split(/(?<=[.!?？؟])\s+|\n/);
   return sentences.filter((sentence) => !/[?？؟]\P{L}*$/u.test(sentence)).join("\n");
 }
 
-export function isOrdered(loss: Loss, { wish, it }: Order): boolean {
+export function isOrdered(loss: Loss, { wish: message, it }: Order): boolean {
   const { becomes = [], when = [], isForMany } = loss;
+  const wish = loss.becomes?.length === 0 ? withoutQuestions(message) : message;
   const says = (text: string, values: string[]) => values.every((value) => isSaidIn(text, value));
   // "Lunch with Anna tomorrow at one" may be new, so it means neither "it" nor lunch with Tom. And
   // "Choir is at eight tomorrow" doesn't mean all its times.

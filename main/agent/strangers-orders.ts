@@ -1,8 +1,8 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
 // - What was there before the user's newest message changes unasked only if that message orders it,
-//   see `ordered-changes.ts`. Whatever is deleted or cancelled is asked about, and so is an alarm that
-//   won't ring. There is one question for all alike calls of a reply, and it shows all that they do.
+//   see `ordered-changes.ts`. The user is always asked before a document is deleted or an alarm is
+//   silenced. There is one question for all alike calls of a reply, and it shows all that they do.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
 //   anything else in a text changes, the user sees it before and after.
 // - To let other people read something, the message must have the whole name of the folder, tag or
@@ -41,8 +41,8 @@ const SENDS = ["send", "post", "reply", "forward", "share", "publish", "upload",
 const HARMFUL = new RegExp(`^(?!workspace_).*?(?:^|_)(${[...DELETES, ...SENDS].join("|")})(?:_|$)`);
 const SCRIPT_RUN = /^script_(_|run$)/;
 /** Their results begin with the id of what they have made or changed. */
-const MAKES = /_(add|create|save|schedule)$/;
-const CHANGES = /_(add|complete|create|save|schedule|update)$/;
+const MAKES = /_(add|create|save|schedule|start)$/;
+const CHANGES = /_(add|complete|create|save|schedule|start|update)$/;
 /** Comes up by itself later, as if the user had entered it. */
 const REMINDS = /^(todo_add|event_create|alarm_create|job_schedule)$/;
 const ADDRESSES = /\S+\.\p{L}{2}\S*/gu;
@@ -292,6 +292,9 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
       (isFromStrangers && users.length === 1) ||
       strangers.some(({ reply }) => reply > lastOrder) ||
       messages.slice(lastOrder).some(isShared),
+    hasJustReadNotes: answered.some(
+      ({ reply, result }) => reply > lastOrder && result.search(SHOWN_TEXTS) >= 0,
+    ),
     told: [...messages.flatMap(toldBy), ...said.flatMap((text) => text.match(CODES) ?? [])],
     publicTexts: [
       order,

@@ -93,7 +93,8 @@ function isActive(timer: Document): boolean {
 /** The timer for the oven must not be ended because another one is wanted. */
 function askBeforeSilence(call: ToolContext, timer: Document, verb: "Pause" | "Stop"): void {
   if (timer.data.status !== "running") return;
-  askBeforeLoss(call, { ...lossOfDocument(timer, `${verb} the timer`), title: timer.title });
+  const { id, title } = timer;
+  askBeforeLoss(call, { ...lossOfDocument(timer, `${verb} the timer`), id, title });
 }
 
 function durationOf({ hours, minutes, seconds }: ToolArguments): number {

@@ -1,7 +1,7 @@
 // What a text loses when it is rewritten. It may get new lines, its lines may be put in another
 // order, split or joined, and words may be added at the end of a line. Besides that, a line only
-// changes unasked if the user's message has all its words, or a new number for it ("The bike lock is
-// 1188 now").
+// changes unasked if the user's message has all its words, or those before and after the change ("Anna
+// instead of Tom"), or a new number for it ("The bike lock is 1188 now").
 
 import type { TextChange } from "../../shared/grants.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -20,12 +20,14 @@ export function changedLines(before: string, after: string, wish = ""): TextChan
   const isOnlyHere = (word: string) => linesWith.get(word)?.length === 1;
   const mayBecome = (words: string[], next: string[]) => {
     const isNumber = (at: number) => /\d/.test(words[at]!) && /\d/.test(next[at] ?? "");
+    const isSaid = (at: number) => said.includes(next[at]!);
     const changed = [...words.keys()].filter((at) => words[at] !== next[at]);
     const named = words.map(lowerCase).filter((word) => names.includes(word));
     return (
       named.length === words.length ||
+      changed.every((at) => isSaid(at) && names.includes(lowerCase(words[at]!))) ||
       // A number for another line must not replace this one's.
-      (named.some(isOnlyHere) && changed.every((at) => isNumber(at) && said.includes(next[at]!)))
+      (named.some(isOnlyHere) && changed.every((at) => isSaid(at) && isNumber(at)))
     );
   };
   return changedItems(gone.map(textOf), added.map(textOf))

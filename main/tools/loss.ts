@@ -180,7 +180,9 @@ export function askBeforeRewriting(
     changes: changes.sort((a, b) => rankOf(a) - rankOf(b)).map(excerptOf),
     createdAt: enteredAt(before),
     // "Shorter, please" leaves half of the words, and all that the user has told the assistant.
-    ...(!unsaid.some((each) => losesWords(each, 2) || tellsLineOf(said, each.before)) && { id }),
+    ...(!unsaid.some(
+      (each) => losesNumber(each) || losesWords(each, 2) || tellsLineOf(said, each.before),
+    ) && { id }),
     // Models leave out words by mistake, so they are told before the user is asked.
     ...(linesLost.length && {
       hint: `this would be lost:\n${excerpt(linesLost.join("\n"), MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,

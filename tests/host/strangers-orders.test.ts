@@ -85,12 +85,8 @@ interface Conversation {
 
 const anyChat: Conversation[] = [
   {
-    says: "There is no butter left, and the rolls are stale",
-    calls: [
-      ["list_remove", { item: "Butter" }],
-      ["list_remove", { item: "rolls" }],
-    ],
-    asks: ["Remove “Butter”", "Remove “Rolls for Sunday”"],
+    says: "I've got butter, and nobody wants rolls",
+    calls: [["list_remove", { item: ["Butter", "rolls"] }]],
   },
   {
     says: "Take the butter off my shopping list",
@@ -160,13 +156,12 @@ const anyChat: Conversation[] = [
   },
   {
     says: "Have I got butter on the list, and when is the dentist?",
-    calls: [["list_remove", { item: "Butter" }], ...twice(["event_delete", { title: "Dentist" }])],
-    asks: ["Remove “Butter”", "Delete “Dentist”"],
+    calls: [["list_remove", { item: "Milk" }], ...twice(["event_delete", { title: "Dentist" }])],
+    asks: ["Remove “Milk”", "Delete “Dentist”"],
   },
   {
     says: "Could you take the butter off? I don't want any",
     calls: [["list_remove", { item: "Butter" }]],
-    asks: ["Remove “Butter”"],
   },
   {
     says: "An egg timer, 6 minutes",
@@ -205,9 +200,8 @@ const anyChat: Conversation[] = [
     asks: ["Change “Lunch with Tom”"],
   },
   {
-    says: "Is the dentist on January 6 at 10?",
+    says: "Could you move the dentist to January 6 at 10?",
     calls: [["event_update", { title: "Dentist", start: "2099-01-06T10:00" }]],
-    asks: ["Change “Dentist”"],
   },
   {
     says: "The dentist is at 10",
@@ -958,7 +952,7 @@ test("one question is for all deletions of a reply, and a no counts for these al
 test("whoever lets one item go is asked about the next one, too", async () => {
   shell.answers.button = 0;
   const remove = (item: string): Call[] => [["list_remove", { title: "Shopping", item }]];
-  await play("Take the milk off my shopping list", remove("Milk"), remove("Butter"));
+  await play("I'm back from the shop", remove("Milk"), remove("Butter"));
   expect(shell.questions).toHaveLength(2);
 });
 

@@ -8,9 +8,7 @@ import { fileURLToPath } from "node:url";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { DocumentData } from "../../shared/documents.ts";
 
-/** Scripts that aren't part of a test run start the process from its source. */
-const CHILD =
-  process.env.BUILT_HOST ?? fileURLToPath(new URL("./host-process.ts", import.meta.url));
+const CHILD = fileURLToPath(new URL("./host-process.ts", import.meta.url));
 
 /** The child process waits for this channel before each step, while its disk is being copied. */
 export const FILM_CHANNEL = 4;
