@@ -12,9 +12,9 @@ interface DocumentTypeRules {
    */
   isSharedSingly: boolean;
   /** It is about one person, so others don't get it, even if they share the whole workspace. */
-  isPersonal: boolean;
-  /** Personal as soon as it has a text: others don't get the descriptions of connected events. */
-  hasPersonalText: boolean;
+  isPrivate: boolean;
+  /** Private as soon as it has a text: others don't get the descriptions of connected events. */
+  hasPrivateText: boolean;
   /** People write text into it. Text added on one device survives a deletion on another. */
   holdsWords: boolean;
   /** The application or a calendar creates it. Nobody misses it in a deleted workspace. */
@@ -36,8 +36,8 @@ interface DocumentTypeRules {
 const BY_DEFAULT = {
   syncs: true,
   isSharedSingly: false,
-  isPersonal: false,
-  hasPersonalText: false,
+  isPrivate: false,
+  hasPrivateText: false,
   holdsWords: false,
   comesByItself: false,
   isKept: true,
@@ -73,7 +73,7 @@ const CORE_TYPES = {
     together: EVENT_WHOLES,
     searchScope: "notes+calendar",
   },
-  memory: { ...BY_DEFAULT, isPersonal: true, searchScope: "memory" },
+  memory: { ...BY_DEFAULT, isPrivate: true, searchScope: "memory" },
   job: { ...BY_DEFAULT, isKept: false, syncs: false, runs: true },
 } as const satisfies Record<string, DocumentTypeRules>;
 
@@ -86,7 +86,7 @@ const DOCUMENT_TYPES = {
   tagShare: BY_ITSELF,
   "calendar-event": {
     ...BY_ITSELF,
-    hasPersonalText: true,
+    hasPrivateText: true,
     together: EVENT_WHOLES,
     searchScope: "notes+calendar",
   },
@@ -99,7 +99,7 @@ const DOCUMENT_TYPES = {
     hasJoinedData: true,
     rings: true,
   },
-  spotlight: { ...BY_ITSELF, isPersonal: true },
+  spotlight: { ...BY_ITSELF, isPrivate: true },
   bookmark: BY_DEFAULT,
   script: { ...BY_DEFAULT, runs: true },
   plugin: { ...BY_DEFAULT, isKept: false, runs: true },

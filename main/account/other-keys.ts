@@ -5,7 +5,7 @@ import type { AccountStatus } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
-import { forgetOfOtherKey } from "../sync/engine/engine-store.ts";
+import { forgetIfOtherKey } from "../sync/engine/engine-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 import type { AccountScope } from "./types.ts";
@@ -83,7 +83,7 @@ export function setApart(account: AccountContext, scope: AccountScope): void {
   if (!session?.apart || !session.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
-  if (forgetOfOtherKey(scope.registrySyncDb(), key, session.apart)) {
+  if (forgetIfOtherKey(scope.registrySyncDb(), key, session.apart)) {
     for (const id of session.apart) scope.workspaceRegistry.setApart(id);
   }
   delete session.apart;

@@ -54,7 +54,7 @@ import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 const DEFAULT_MAX_STEPS = 20;
 const DEFAULT_WINDOW_TOKENS = 128_000;
 const ANSWER_SHARE = 1 / 6;
-const MOST_ANSWER_TOKENS = 4096;
+const MAX_ANSWER_TOKENS = 4096;
 /** Tool descriptions repeat themselves, so they need fewer tokens than other text. */
 const LETTERS_PER_TOOL_TOKEN = 5.5;
 
@@ -445,7 +445,7 @@ export class AgentRunner {
     const knownWindow = run.windowTokens;
     for (let refused = Infinity, refusal: unknown; ;) {
       const { windowTokens } = run;
-      const answerTokens = Math.min(windowTokens * ANSWER_SHARE, MOST_ANSWER_TOKENS);
+      const answerTokens = Math.min(windowTokens * ANSWER_SHARE, MAX_ANSWER_TOKENS);
       const left = Math.max(windowTokens - toolTokens - answerTokens, answerTokens);
       const room = Math.min(left, run.mostTokens);
       const { messages: wire, compaction } = await this.#condensed(run, messages.map(toWire), room);

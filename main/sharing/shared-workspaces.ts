@@ -395,9 +395,9 @@ export class SharedWorkspaces {
     const waiting = invites
       .filter((invite) => ["invited", "joining"].includes(stateOf(invite, spentInvites) ?? ""))
       .map(({ targetEmail }) => normalizeEmail(targetEmail));
-    const left = departed.map(accountOf);
+    const departedIds = departed.map(accountOf);
     const hasLeft = ({ account, email }: { account: string; email: string }) =>
-      !inside.includes(account) && (left.includes(account) || !waiting.includes(email));
+      !inside.includes(account) && (departedIds.includes(account) || !waiting.includes(email));
     const goneNow = () => guests.members().filter(hasLeft);
     const refusedNow = () => this.#refusedAmong(id, invites, spentInvites);
     // Another device may have removed them, or let them in or invited them again.

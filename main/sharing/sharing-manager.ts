@@ -104,7 +104,7 @@ export class SharingManager {
   }
 
   shareTag(name: string, people: SharePersonInput[], space = "personal"): Promise<ShareView> {
-    return this.#alone(async () => {
+    return this.#inTurn(async () => {
       this.#refuseWhereAllIsShared();
       const { store, engine } = this.#options;
       const tag = normalizeTag(name);
@@ -140,7 +140,7 @@ export class SharingManager {
   }
 
   changeRole(collectionId: string, email: string, role: ShareRole): Promise<ShareView> {
-    return this.#alone(async () => {
+    return this.#inTurn(async () => {
       const share = this.#requireShare(collectionId);
       requirePerson(share, email);
       return this.#changeRoles(share, email, role);
@@ -173,7 +173,7 @@ export class SharingManager {
 
   /** Withdraws every invite to this person, as two devices of the owner may each have sent one. */
   removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
-    return this.#alone(async () => {
+    return this.#inTurn(async () => {
       const share = this.#requireShare(collectionId);
       const invites = invitesTo(collectionId, await this.#options.transport.listOutgoingInvites());
       await this.#addEarlierGuests(share, invites);
@@ -229,7 +229,7 @@ export class SharingManager {
 
   /** Lets in people who have accepted, and completes changes that an earlier run has begun. */
   reconcileShares(): Promise<{ grantsCreated: number }> {
-    return this.#alone(async () => {
+    return this.#inTurn(async () => {
       const { engine, transport } = this.#options;
       const failures: unknown[] = [];
       const attempt = async (work: () => Promise<unknown>) => {
@@ -259,8 +259,8 @@ export class SharingManager {
           await this.#followGrants(share, own);
         });
         // This is noted, because the server could say later that they were accepted.
-        const over = own.filter((invite) => isOver(invite) && this.#isGuest(invite));
-        for (const invite of over) this.#options.guests.noteOver(invite, collectionId);
+        const ended = own.filter((invite) => isOver(invite) && this.#isGuest(invite));
+        for (const invite of ended) this.#options.guests.noteOver(invite, collectionId);
         this.#addMissingPeople(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
@@ -427,7 +427,7 @@ export class SharingManager {
 
   /** Sends the last changes and leaves the share. This account's devices lose its documents. */
   leaveShare(collectionId: string): Promise<void> {
-    return this.#alone(async () => {
+    return this.#inTurn(async () => {
       const { engine, guests, readList } = this.#options;
       await engine.syncNow();
       // The account's other devices hear of it first. Otherwise they would think that the owner has
@@ -464,7 +464,7 @@ export class SharingManager {
     });
   }
 
-  #alone<T>(operation: () => Promise<T>): Promise<T> {
+  #inTurn<T>(operation: () => Promise<T>): Promise<T> {
     return this.#options.queue.run(operation);
   }
 
@@ -479,7 +479,7 @@ export class SharingManager {
     docId: string,
     people: SharePersonInput[],
   ): Promise<ShareView> {
-    return this.#alone(async () => {
+    return this.#inTurn(async () => {
       this.#refuseWhereAllIsShared();
       const { store, engine } = this.#options;
       const document = store.get(docId);

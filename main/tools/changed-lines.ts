@@ -55,14 +55,14 @@ export function isShorter({ before, after }: TextChange): boolean {
 
 /** How much of a line is shown before and after the part that differs. */
 const AROUND = 100;
-const MOST_SHOWN = 5_000;
+const MAX_SHOWN = 5_000;
 
 /** The part that the user is shown, without the letters of pictures. */
 export function excerptOf({ before, after }: TextChange): TextChange {
   const { start, endA, endB } = textSpan(before, after)!;
   const from = start > AROUND ? start - AROUND : 0;
   const cut = (text: string, end: number) => {
-    const part = excerpt(text.slice(from), Math.min(end - from + AROUND, MOST_SHOWN));
+    const part = excerpt(text.slice(from), Math.min(end - from + AROUND, MAX_SHOWN));
     return (from ? "…" : "") + part.replace(/\S{1000,}/g, (word) => excerpt(word, 50));
   };
   return { before: cut(before, endA), after: cut(after, endB) };

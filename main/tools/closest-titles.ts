@@ -23,14 +23,14 @@ function lettersShared(a: string, b: string): number {
 }
 
 /** With a smaller share of the letters, "for" would find "Packing for skiing". */
-const LEAST_SHARE = 2 / 5;
+const MIN_SHARE = 2 / 5;
 
 /** How many of the wanted letters the title has, from 0 to 1. */
 function likeness(wanted: string[], title: string): number {
   const words = wordsOf(title);
   const found = wanted.map((word) => Math.max(...words.map((other) => lettersShared(word, other))));
   const share = found.reduce((sum, letters) => sum + letters, 0) / wanted.join("").length;
-  return share >= LEAST_SHARE ? share - words.length / 1000 : 0;
+  return share >= MIN_SHARE ? share - words.length / 1000 : 0;
 }
 
 function closest(documents: Document[], text: string): Document[] {

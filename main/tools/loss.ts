@@ -48,8 +48,8 @@ export interface Loss extends Deed {
 
 type Call = Pick<ToolContext, "place">;
 
-const MOST_QUOTED = 200;
-const MOST_TOLD = 2_000;
+const MAX_QUOTED = 200;
+const MAX_TOLD = 2_000;
 const ADDRESSES = /(?:https?:)?\/\/[^\s"\\'<>()\]]+/gi;
 
 /** After a result with these words, the same call is repeated on purpose. */
@@ -185,7 +185,7 @@ export function askBeforeRewriting(
     ) && { id }),
     // Models leave out words by mistake, so they are told before the user is asked.
     ...(linesLost.length && {
-      hint: `this would be lost:\n${excerpt(linesLost.join("\n"), MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
+      hint: `this would be lost:\n${excerpt(linesLost.join("\n"), MAX_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
     }),
     // A job may write today's menu over yesterday's, in a note that its prompt names.
     ...(isUnwatched && !unsaid.some(isShorter) && { title, others: () => store.list({ type }) }),
@@ -204,7 +204,7 @@ export function askBeforeNewAddress(call: Call, changed: Named, before?: object)
   const isSecret = (address: string) => call.place?.mayOpen?.(address) === false;
   const secret = added.find((address) => !known.includes(address) && isSecret(address));
   if (!secret) return;
-  askBeforeLoss(call, { deed: `Write ${excerpt(secret, MOST_QUOTED)} into “${changed.title}”` });
+  askBeforeLoss(call, { deed: `Write ${excerpt(secret, MAX_QUOTED)} into “${changed.title}”` });
 }
 
 const textOf = ({ title, tags, body }: Document) =>
@@ -234,7 +234,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     const name = share.kind === "tag" ? `#${String(shared?.data.tag)}` : String(shared?.title);
     // The message may name a folder inside the shared one.
     const folder = share.kind === "folder" && store.get(parentIdOf(document) ?? "");
-    const quoted = excerpt(added ? body : text, MOST_QUOTED);
+    const quoted = excerpt(added ? body : text, MAX_QUOTED);
     const place = { title: folder ? folder.title : name };
     const deed = added
       ? `Share “${title}” with the people of “${name}”`

@@ -308,12 +308,12 @@ function unlessStopped(
 }
 
 /** More than models can read, and the whole conversation is sent again for each reply. */
-const MOST_LETTERS = 1_000_000;
+const MAX_LETTERS = 1_000_000;
 
 async function readable(outcome: ToolOutcome): Promise<ToolOutcome> {
   const { content } = outcome;
-  const notice = `\n[cut off: these are the first ${MOST_LETTERS} of ${content.length} characters; ask for less]`;
-  const text = excerpt(content, MOST_LETTERS, MOST_LETTERS, notice);
+  const notice = `\n[cut off: these are the first ${MAX_LETTERS} of ${content.length} characters; ask for less]`;
+  const text = excerpt(content, MAX_LETTERS, MAX_LETTERS, notice);
   return { ...outcome, content: await localizeTimestamps(text) };
 }
 

@@ -111,17 +111,17 @@ interface Failure extends WorkspaceFailure {
 }
 
 /** How long the first screen waits for the list of workspaces. The browser takes as long to start. */
-const LIST_PATIENCE_MS = 800;
+const LIST_LIMIT_MS = 800;
 
 /** A new computer has nothing else to show. After this time, the window says so. */
-const FIRST_LIST_PATIENCE_MS = 15_000;
+const FIRST_LIST_LIMIT_MS = 15_000;
 const FIRST_LIST_PAUSE_MS = 3_000;
 
 /** How long a window waits for a workspace that is opening, so that it draws no empty frame first. */
-const OPENING_PATIENCE_MS = 300;
+const OPENING_LIMIT_MS = 300;
 
 /** Time to send the last changes before a workspace closes. It may not open again for days. */
-const LAST_WORDS_PATIENCE_MS = 1_500;
+const LAST_CHANGES_LIMIT_MS = 1_500;
 
 /**
  * If a workspace doesn't open, each pause before the next attempt is longer. The account reports
@@ -207,7 +207,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (!this.#open)
       await settledWithin(
         this.#queue.run(async () => {}),
-        OPENING_PATIENCE_MS,
+        OPENING_LIMIT_MS,
       );
     return this.state();
   }
@@ -462,7 +462,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     // A third device may have kept it in the meantime.
     if (!registry.get(id)?.removedElsewhere) return;
     registry.tell(`“${name}” was deleted on another of your devices.`);
-    registry.letGo(id);
+    registry.removeDeletedElsewhere(id);
     this.#deleteFiles(registry, id);
     await reportKeyFailure(id, keys.forget(id));
     this.#options.emit({ type: "account-changed" });
@@ -583,8 +583,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       earlierAccounts: registry.earlierAccounts(),
     });
     // Other devices may have deleted workspaces, or changed passwords.
-    const patienceMs = isNew && !this.#awaitsListOf ? FIRST_LIST_PATIENCE_MS : LIST_PATIENCE_MS;
-    await settledWithin(account.syncWorkspaceRegistry(), patienceMs);
+    const limitMs = isNew && !this.#awaitsListOf ? FIRST_LIST_LIMIT_MS : LIST_LIMIT_MS;
+    await settledWithin(account.syncWorkspaceRegistry(), limitMs);
     // The user may have cancelled the restore in the meantime.
     if (account.awaitsBackedUpList() || (isNew && !account.mayOpenFirst())) return;
     // Without the list, a workspace with a password would be opened and written unencrypted.
@@ -654,7 +654,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   async #teardown(): Promise<void> {
     if (this.#open) {
-      await settledWithin(this.#options.account.sendOpenWorkspace(), LAST_WORDS_PATIENCE_MS);
+      await settledWithin(this.#options.account.sendOpenWorkspace(), LAST_CHANGES_LIMIT_MS);
     }
     const open = this.#open;
     this.#open = undefined;

@@ -158,7 +158,7 @@ test("a workspace deleted elsewhere is listed until it is kept or let go", () =>
   expect(backing.list().map(({ id }) => id)).toEqual(["default"]);
 
   registry.keep(ids[0]);
-  registry.letGo(ids[1]);
+  registry.removeDeletedElsewhere(ids[1]);
   expect(names()).toEqual(["Family", "One"]);
   expect(backing.list().map(({ id }) => id)).toEqual(["default", ids[0]]);
   expect(registry.removedElsewhere()).toEqual([]);

@@ -133,7 +133,7 @@ export class WorkspaceManager {
   }
 
   /** Like `remove`, but for a workspace that another device has deleted. */
-  letGo(id: string): void {
+  removeDeletedElsewhere(id: string): void {
     const registry = this.#read();
     dropNews(registry, newsOfFirstPassword(requireMeta(registry, id).name));
     registry.workspaces = registry.workspaces.filter((meta) => meta.id !== id);
@@ -170,8 +170,8 @@ export class WorkspaceManager {
 
   assertRemovable(id: string): void {
     const registry = this.#read();
-    const left = registry.workspaces.filter((meta) => meta.id !== id && !meta.removedElsewhere);
-    if (left.length === 0) throw new Error("cannot delete the last workspace");
+    const others = registry.workspaces.filter((meta) => meta.id !== id && !meta.removedElsewhere);
+    if (others.length === 0) throw new Error("cannot delete the last workspace");
     if (registry.activeId === id) {
       throw new Error("switch away before deleting the active workspace");
     }
@@ -202,7 +202,7 @@ export class WorkspaceManager {
     rmdirSync(this.dirFor(apart.id));
     renameSync(this.dirFor(id), this.dirFor(apart.id));
     if (this.getActiveId() === id) this.setActive(apart.id);
-    this.letGo(id);
+    this.removeDeletedElsewhere(id);
     this.deleteFiles(id);
     this.tell(
       `“${meta.name}” now comes from your other computer or your backup. What this computer had in it stays private, in a workspace of its own.`,
@@ -214,9 +214,9 @@ export class WorkspaceManager {
     deleteDatabase(this.#pendingFile(id));
     dropKeptSnapshot(this.#pendingFile(id));
     const { deleted, ...registry } = this.#read();
-    const left = deleted?.filter((other) => other !== id);
-    if (left?.length === deleted?.length) return;
-    this.#write({ ...registry, ...(left?.length && { deleted: left }) });
+    const others = deleted?.filter((other) => other !== id);
+    if (others?.length === deleted?.length) return;
+    this.#write({ ...registry, ...(others?.length && { deleted: others }) });
   }
 
   /** For changes that arrive while the workspace is locked. */
@@ -242,8 +242,8 @@ export class WorkspaceManager {
   setLock(id: string, lock: WorkspaceLock | null): void {
     const registry = this.#read();
     const meta = requireMeta(registry, id);
-    const told = newsOfFirstPassword(meta.name);
-    if (registry.news?.includes(told)) this.newsRead(told);
+    const message = newsOfFirstPassword(meta.name);
+    if (registry.news?.includes(message)) this.newsRead(message);
     if (sameLock(lock, lockOf(meta))) return;
     this.#change(id, (meta) => {
       delete meta.kdf;

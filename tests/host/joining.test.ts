@@ -9,7 +9,7 @@ import { generatePairingKeyPair } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
 import { AccountClient } from "../../main/sync/client/account-client.ts";
 import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
-import { sealChanges } from "../../main/sync/engine/log-records.ts";
+import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";

@@ -13,7 +13,7 @@ import {
   wrapWorkspaceKey,
 } from "../../main/sync/client/workspace-keyring.ts";
 import { protectSnapshot } from "../../main/sync/copies/snapshot-file.ts";
-import { sealChanges } from "../../main/sync/engine/log-records.ts";
+import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";

@@ -22,7 +22,7 @@ import {
 } from "../../main/sync/client/workspace-keyring.ts";
 import type { CollectionRecord } from "../../main/sync/engine/collection-keys.ts";
 import { SyncEngine } from "../../main/sync/engine/sync-engine.ts";
-import { sealChanges } from "../../main/sync/engine/log-records.ts";
+import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { openRecord } from "../../main/sync/records/log-record.ts";

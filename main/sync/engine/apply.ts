@@ -22,12 +22,12 @@ import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
 import type { Writer } from "../merging/crdt-merge.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
-import { checkLog, emitPersonal, personalKeyOf } from "./log-records.ts";
+import { checkLog, emitPersonal, accountKeyOf } from "./partition-outbox.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
-import { noteUnopened } from "./other-keys.ts";
+import { noteUnopened } from "./unopened-records.ts";
 import { requestReemit } from "./resend.ts";
-import { isReceived, noteMove, PERSONAL, passOn, route } from "./routing.ts";
+import { isReceived, noteMove, PARTITION, sendToOtherLogs, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -67,8 +67,8 @@ export async function ingestChanges(
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
   const opened = new Set<RemoteChange>();
-  const personal = new Set<string>();
-  const own = personalKeyOf(engine);
+  const neverShared = new Set<string>();
+  const own = accountKeyOf(engine);
   const followed = new Set<string>();
   const giveTurn = turnsEvery(SLICE_MS);
   for (const change of changes) {
@@ -98,15 +98,15 @@ export async function ingestChanges(
     }
     if (record?.kind === "change") {
       if (isRefused(engine, record)) continue;
-      engine.reading.held?.add(hashOf(record.change));
+      engine.reading.inNewLog?.add(hashOf(record.change));
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
       else documents.set(record.docId, [record.change]);
       // In a shared workspace, any member could claim to know where the document comes from.
       if (keyEpoch === undefined) followOrigin(engine, record);
-      if (record.isPersonal) engine.ownDocuments.add(record.docId);
-      if (keyEpoch === undefined || record.isPersonal) personal.add(record.docId);
-      else personal.delete(record.docId);
+      if (record.isPrivate) engine.ownDocuments.add(record.docId);
+      if (keyEpoch === undefined || record.isPrivate) neverShared.add(record.docId);
+      else neverShared.delete(record.docId);
     } else if (record && keyEpoch === undefined) {
       // Members write records too. So keys only count if they are under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
@@ -117,10 +117,10 @@ export async function ingestChanges(
     await giveTurn();
   }
   takeOut?.(documents);
-  await applyRemote(engine, documents, [PERSONAL]);
+  await applyRemote(engine, documents, [PARTITION]);
   if (engine.isShared) {
-    engine.database.noteNeverShared(personal);
-    for (const id of documents.keys()) if (!personal.has(id)) tellOfDeletion(engine, id);
+    engine.database.noteNeverShared(neverShared);
+    for (const id of documents.keys()) if (!neverShared.has(id)) tellOfDeletion(engine, id);
   }
   noteUnopened(engine, changes, opened);
 }
@@ -163,7 +163,7 @@ export async function applyRemote(
     const writes: MergedWrite[] = [];
     const mark = engine.database.transaction(() => {
       while (!next.done) {
-        writes.push(...mergeRemote(engine, ...next.value, sources, isFromGuest, ahead));
+        writes.push(...mergeDocument(engine, ...next.value, sources, isFromGuest, ahead));
         ahead = undefined;
         next = waiting.next() as Next;
         if (next.done || isLongMerge(engine, ...next.value) || performance.now() > until) break;
@@ -207,7 +207,7 @@ function writerOf(
   docId: string,
   sources: readonly string[] | undefined,
 ): Writer | undefined {
-  if (sources && !sources.includes(PERSONAL)) return "guest";
+  if (sources && !sources.includes(PARTITION)) return "guest";
   return sources && !ownDocuments.has(docId) ? "member" : undefined;
 }
 
@@ -252,7 +252,7 @@ async function mergeAhead(
       // An edit that was made here in the meantime has to be merged too.
       const isEdited =
         engine.underWay.has(docId) || !sameBytes(database.storedState(docId), before);
-      const isOverdue = tries >= MOST_TRIES && bytesOf(changes) < LONG_RECORD_BYTES;
+      const isOverdue = tries >= MAX_TRIES && bytesOf(changes) < LONG_RECORD_BYTES;
       if (!isEdited || isOverdue) return ahead;
     }
   } catch (error) {
@@ -265,10 +265,10 @@ async function mergeAhead(
  * While somebody types without a pause, the thread's result is always out of date. After this many
  * tries the document is merged here, unless it has changes as large as a picture.
  */
-const MOST_TRIES = 10;
+const MAX_TRIES = 10;
 
-/** Merges changes into the saved state, and returns what the store still has to get. */
-function mergeRemote(
+/** Merges changes into the saved state of one document. Returns what the store still has to get. */
+function mergeDocument(
   engine: EngineContext,
   docId: string,
   changes: Uint8Array[],
@@ -314,7 +314,7 @@ function mergeRemote(
     (isChanged && isFromGuest ? returnToShare(engine, docId, before, merged.shape) : undefined);
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;
-  if (sources) passOn(engine, docId, { ...merged, shape, changes, sources });
+  if (sources) sendToOtherLogs(engine, docId, { ...merged, shape, changes, sources });
   // A copy may show that the document has left a share. Until that is checked, nothing goes there.
   else if (isChanged && collectionRows(engine).length > 0) database.setMeta("membershipDue", "1");
   if (movedBack) route(engine, movedBack.docId, movedBack.written);

@@ -23,7 +23,7 @@ import {
 import { sealBox, sharedSecret, unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import type { EngineContext } from "./context.ts";
-import { emitCkRecord, emitDkRecord } from "./log-records.ts";
+import { emitCkRecord, emitDkRecord } from "./partition-outbox.ts";
 import { LISTED_COLLECTION, type CollectionKey, type ShareRule } from "../records/log-record.ts";
 
 export interface CollectionRow {

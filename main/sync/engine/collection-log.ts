@@ -34,7 +34,7 @@ import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import {
   beginKeysAnew,
-  comeIn,
+  joinShare,
   isOfAnotherOwner,
   lookAtGrantsAgain,
 } from "./received-collections.ts";
@@ -206,9 +206,9 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
     );
     if (engine.isClosed) return undefined;
     // If the key of one document never arrives, the other documents must not wait for it.
-    const left = all.filter((docId) => waiting.has(docId) && database.readState(docId));
-    if (left.length > 0) {
-      database.setMeta(`refill:${id}`, JSON.stringify(left));
+    const remaining = all.filter((docId) => waiting.has(docId) && database.readState(docId));
+    if (remaining.length > 0) {
+      database.setMeta(`refill:${id}`, JSON.stringify(remaining));
       continue;
     }
     refilled.delete(id);
@@ -287,7 +287,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
       engine.report(`collection record ${id} seq ${change.seq}`, new Error(fault));
       return;
     }
-    // If it is already in another share, only its key brings it into this one (`comeIn`).
+    // If it is already in another share, only its key brings it into this one (`joinShare`).
     if (!isReceived(engine, record.docId)) noteReceived(engine, record.docId, id);
     if (record.kind === "out") noteReceived(engine, record.docId, id, record.gen);
   }
@@ -519,7 +519,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
     try {
       const dk = openDk(engine, collectionId, record);
       database.transaction(() => {
-        comeIn(engine, { docId, gen }, collectionId);
+        joinShare(engine, { docId, gen }, collectionId);
         beginKeysAnew(engine, { docId, gen }, collectionId);
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
         // Earlier records that could not be decrypted contain the same key.

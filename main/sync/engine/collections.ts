@@ -17,7 +17,7 @@ import {
 import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import { emitCkRecord } from "./log-records.ts";
+import { emitCkRecord } from "./partition-outbox.ts";
 import { followFolders, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 

@@ -12,7 +12,7 @@ import { LogReading } from "./log-reading.ts";
 import { OpenDocuments } from "../merging/open-documents.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
 
-const MOST_BATCH_BYTES = 512 * 1024;
+const MAX_BATCH_BYTES = 512 * 1024;
 
 export interface EditUnderWay {
   /** The document was edited again in the meantime. */
@@ -44,9 +44,9 @@ export class EngineContext {
   /** The store was lost and created again, so missing documents weren't deleted. */
   storeLost = false;
   /** The size of each request. It becomes smaller if a slow connection needs too long for one. */
-  batchBytes = MOST_BATCH_BYTES;
+  batchBytes = MAX_BATCH_BYTES;
   /** Whether the list of received shares is up to date; see received-collections.ts. */
-  isScoped = false;
+  knowsGrants = false;
   /** Collections whose log refuses changes, until the list of shares was read again. */
   readonly closedCollections = new Set<string>();
   /** Collections that this account can't read any more, unless it gets access again. */

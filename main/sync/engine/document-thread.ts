@@ -3,7 +3,7 @@
 import { parentPort } from "node:worker_threads";
 import { withBytesShared } from "../../lib/idle-thread.ts";
 import type { ThreadAnswer, ThreadTask } from "./engine-thread.ts";
-import { sealChanges } from "./log-records.ts";
+import { sealChanges } from "./partition-outbox.ts";
 import { OpenDocuments } from "../merging/open-documents.ts";
 
 const documents = new OpenDocuments({ keepsMerged: true });

@@ -94,7 +94,7 @@ const SEALED = [
 ];
 
 /** Forgets these documents if the database belongs to another key. Returns whether it does. */
-export function forgetOfOtherKey(
+export function forgetIfOtherKey(
   database: string | SqlDriver,
   vaultKey: Uint8Array,
   ids: string[],
@@ -107,7 +107,7 @@ export function forgetOfOtherKey(
     store.close();
     return isOther;
   } catch {
-    // A damaged database can't say.
+    // A damaged database counts as another key's.
     return true;
   }
 }

@@ -4,7 +4,7 @@
 import { epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
 import { checkWhole } from "./log-reading.ts";
-import { personalKeyOf } from "./log-records.ts";
+import { accountKeyOf } from "./partition-outbox.ts";
 import { isWrittenBy } from "../merging/crdt-merge.ts";
 import { openRecord } from "../records/log-record.ts";
 
@@ -20,7 +20,7 @@ export async function documentsChangedSince(
   readUntil: number,
 ): Promise<Set<string> | "pruned" | undefined> {
   const { transport, vaultKey, logName, shared } = log;
-  const own = personalKeyOf(log);
+  const own = accountKeyOf(log);
   const documents = new Set<string>();
   for (let since = upTo; ;) {
     const page = await transport.listChanges(since, false, undefined, logName, {

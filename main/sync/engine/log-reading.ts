@@ -10,7 +10,7 @@ export class LogReading {
   /** Documents with long changes that are still being merged while reading continues. */
   readonly late = new Map<string, Promise<void>>();
   /** The changes in a log that the server has begun again. All others are sent again. */
-  held: Set<string> | undefined;
+  inNewLog: Set<string> | undefined;
   /** Up to which position the server had deleted the log at the last reading. */
   floor = 0;
   /** The end of the log at the last reading. */
@@ -41,7 +41,7 @@ export class LogReading {
   }
 
   /** Call this whenever a long change has been merged. */
-  catchUp(): void {
+  lateMerged(): void {
     if (this.late.size > 0 || this.#ahead === undefined) return;
     this.#database.setCursor("changeCursor", this.#ahead);
     this.#ahead = undefined;

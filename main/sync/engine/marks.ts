@@ -38,7 +38,7 @@ export const MARKS = {
   snapshotHydrated: "log",
   /** When the log has been read up to here, all histories are sent again (resend.ts). */
   reemitAfter: "log",
-  /** The positions of records that could not be decrypted, by device (other-keys.ts). */
+  /** The positions of records that could not be decrypted, by device (unopened-records.ts). */
   unopened: "log",
 
   // Work that a crash must not end

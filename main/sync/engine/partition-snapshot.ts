@@ -8,7 +8,7 @@ import { collectionRows, followNewKey, keyMadeAt } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
-import { emitPersonal, movesOf, OUT_SINCE } from "./log-records.ts";
+import { emitPersonal, movesOf, OUT_SINCE } from "./partition-outbox.ts";
 import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
 import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";

@@ -6,7 +6,7 @@ import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
-import { PERSONAL } from "./routing.ts";
+import { PARTITION } from "./routing.ts";
 import { checkWhole, isOtherLog, keepHead } from "./log-reading.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
@@ -82,11 +82,11 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
     if (!before && bytesOf(changes) < LONG_RECORD_BYTES) continue;
     documents.delete(docId);
     const merged = Promise.resolve(before)
-      .then(() => applyRemote(engine, [[docId, changes]], [PERSONAL]))
+      .then(() => applyRemote(engine, [[docId, changes]], [PARTITION]))
       .catch((error: Error) => reading.lateFailed(error))
       .finally(() => {
         if (late.get(docId) === merged) late.delete(docId);
-        if (!engine.isClosed) reading.catchUp();
+        if (!engine.isClosed) reading.lateMerged();
       });
     late.set(docId, merged);
   }
@@ -106,7 +106,7 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
     database.setCursor("skippedTo", floor);
     keepHead(database, "logHead", page);
   });
-  reading.held = new Set();
+  reading.inNewLog = new Set();
   reading.readOwnAgain();
 }
 

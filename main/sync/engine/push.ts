@@ -9,12 +9,12 @@ import { endedShares } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow, WaitingRecord } from "./engine-store.ts";
 import { keepPushed } from "./log-reading.ts";
-import { personalKeyOf } from "./log-records.ts";
+import { accountKeyOf } from "./partition-outbox.ts";
 import type { SharedPartition } from "./types.ts";
 
-const LEAST_BATCH_BYTES = 16 * 1024;
+const MIN_BATCH_BYTES = 16 * 1024;
 /** If the server refuses this many single records, it would refuse all of them. */
-const MOST_REFUSED = 5;
+const MAX_REFUSED = 5;
 
 export async function pushPersonal(
   engine: EngineContext,
@@ -58,7 +58,7 @@ export async function pushOutbox(
     } catch (error) {
       if (!isAboutContent(error)) throw error;
       if (rows.length === 1) {
-        if (refused.push(error) > MOST_REFUSED) throw error;
+        if (refused.push(error) > MAX_REFUSED) throw error;
         return;
       }
       const half = Math.ceil(rows.length / 2);
@@ -83,7 +83,7 @@ export async function pushOutbox(
     } catch (error) {
       // The request was too long for this connection, so the next sync sends smaller ones.
       if (error instanceof SyncNetworkError && error.kind === "timeout") {
-        engine.batchBytes = Math.max(engine.batchBytes / 2, LEAST_BATCH_BYTES);
+        engine.batchBytes = Math.max(engine.batchBytes / 2, MIN_BATCH_BYTES);
       }
       throw error;
     }
@@ -127,7 +127,7 @@ async function pushShared(
     throw new Error(`${whose} of this workspace.`);
   }
   if (current.epoch < (leastEpoch?.() ?? 0)) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
-  const own = personalKeyOf(engine);
+  const own = accountKeyOf(engine);
   const sealed = await onRecords(bytesOf(rows), "sealForMembers", rows, own, current.key);
   await pushRecords(engine, sealed, { owner, keyEpoch: current.epoch });
 }

@@ -19,14 +19,14 @@ import {
 import { isMissing } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import { emitLeftRecord, emitPersonal } from "./log-records.ts";
+import { emitLeftRecord, emitPersonal } from "./partition-outbox.ts";
 import { ENDED, LISTED_COLLECTION, type Origin } from "../records/log-record.ts";
 import {
   isKnownAsOwn,
   isReceived,
   isTagShared,
   noteReceived,
-  PERSONAL,
+  PARTITION,
   sendAgain,
   setRouted,
   sharesReceivedFrom,
@@ -208,7 +208,7 @@ export function followOrigin(
     if (outSince <= gen) return noteReceived(engine, docId, broughtBy);
     const hasEnded = outSince === ENDED;
     noteReceived(engine, docId, broughtBy, hasEnded ? Math.max(gen, 1) : outSince);
-    const wasIn = setRouted(engine, docId, [PERSONAL]);
+    const wasIn = setRouted(engine, docId, [PARTITION]);
     if (!wasIn || !hasEnded || !database.storedState(docId)) return;
     // The other device may lack what was written in the share last. If the share goes on here, its
     // log brings the document in again.
@@ -220,11 +220,11 @@ export function followOrigin(
 }
 
 /**
- * Call this when the document's key has come, as it belongs to the collection from then on. If its
- * owner had taken it out, what was written here meanwhile is private and becomes a document of the
- * user's own. Then the log is read again, for what the others have.
+ * Call this when the document's key has come, since it belongs to the collection from then on. If
+ * its owner had taken it out, what was written here meanwhile is private and becomes a document of
+ * the user's own. Then the log is read again, for what the others have.
  */
-export function comeIn(
+export function joinShare(
   engine: EngineContext,
   { docId, gen }: { docId: string; gen: number },
   collectionId: string,
@@ -235,7 +235,7 @@ export function comeIn(
   const isNewKey = gen > maxGen(engine, docId);
   database.run`INSERT INTO doc_membership (doc_id, collection_id) VALUES (${docId}, ${collectionId})
     ON CONFLICT DO UPDATE SET out_since = 0 WHERE out_since <= ${gen}`;
-  if (!wasOut || !sharesSentTo(engine, docId).includes(PERSONAL)) return;
+  if (!wasOut || !sharesSentTo(engine, docId).includes(PARTITION)) return;
   if (isOut()) {
     // It was in the share meanwhile, so the account's other devices have refused these words.
     if (isNewKey) emitPersonal(engine, docId);
@@ -396,7 +396,7 @@ function stopWriting(engine: EngineContext, collectionId: string): boolean {
       WHERE collection_id = ${collectionId}`;
     // The account's other devices have refused private words if the document was in again there.
     for (const docId of documentsReceivedFrom(engine, collectionId)) {
-      if (sharesSentTo(engine, docId).includes(PERSONAL)) emitPersonal(engine, docId);
+      if (sharesSentTo(engine, docId).includes(PARTITION)) emitPersonal(engine, docId);
     }
   });
   return true;
@@ -419,12 +419,12 @@ export function documentsTakenOut({ database }: EngineContext): string[] {
 }
 
 export function lookAtGrantsAgain(engine: EngineContext): void {
-  engine.isScoped = false;
+  engine.knowsGrants = false;
 }
 
 /** Checks once for each engine whether all received shares still belong to this workspace. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
-  if (engine.isScoped) return;
+  if (engine.knowsGrants) return;
   if (receivedShares(engine).length > 0) {
     try {
       await refreshSharedCollections(engine);
@@ -433,7 +433,7 @@ export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
       return;
     }
   }
-  engine.isScoped = true;
+  engine.knowsGrants = true;
 }
 
 /** Removes a share and its documents from this device, unless edits still wait to be sent. */

@@ -5,7 +5,7 @@
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitKeys } from "./collection-keys.ts";
-import { emitPersonal } from "./log-records.ts";
+import { emitPersonal } from "./partition-outbox.ts";
 import { pushPersonal } from "./push.ts";
 import { sharesStillWith } from "./routing.ts";
 import { inSlices } from "./slices.ts";
@@ -13,7 +13,7 @@ import { inSlices } from "./slices.ts";
 /** Requests that all histories are sent again when the log has been read up to this position. */
 export function requestReemit({ database, reading }: EngineContext, afterSeq: number): void {
   // The devices that need the histories may not be able to decrypt what is already in the log.
-  reading.held = undefined;
+  reading.inNewLog = undefined;
   database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
 }
 
@@ -39,7 +39,7 @@ export async function refillGapIfDue(engine: EngineContext): Promise<void> {
 /** Queues all histories. The mark is deleted last, so that an interrupted run starts again. */
 async function reemitAll(engine: EngineContext): Promise<void> {
   const { database, reading } = engine;
-  const { held } = reading;
+  const { inNewLog } = reading;
   const owed = database.getMeta("reemitAfter");
   let hasQueued = false;
   database.transaction(() => emitKeys(engine));
@@ -48,12 +48,12 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // Documents that others share have a log of their own. If they were also in this one, another
     // device would take them for private ones and refuse them in the share.
     if (!saved || sharesStillWith(engine, docId).length > 0) return;
-    const changes = changesOf(saved.state, held);
+    const changes = changesOf(saved.state, inNewLog);
     emitPersonal(engine, docId, changes);
     hasQueued ||= changes.length > 0;
   });
   if (engine.isClosed) return;
-  if (reading.held === held) reading.held = undefined;
+  if (reading.inNewLog === inNewLog) reading.inNewLog = undefined;
   // It may have been requested again in the meantime, for a later position.
   if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
   if (hasQueued) engine.options.onLocalChange?.();

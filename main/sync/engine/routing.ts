@@ -29,7 +29,7 @@ import {
 } from "../merging/crdt-document.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
-import { emitPersonal, movesOf } from "./log-records.ts";
+import { emitPersonal, movesOf } from "./partition-outbox.ts";
 import type { Mark } from "./marks.ts";
 import { inSlices } from "./slices.ts";
 import type { Move, ShareRule } from "../records/log-record.ts";
@@ -37,7 +37,7 @@ import type { Move, ShareRule } from "../records/log-record.ts";
 type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
 
 /** In lists of collections, this stands for the partition's own log. */
-export const PERSONAL = "";
+export const PARTITION = "";
 
 /** Queues an edit that was made here. */
 export function route(engine: EngineContext, docId: string, state: NewState): void {
@@ -82,15 +82,15 @@ export interface Arrival {
  * Sends changes from one log to the others that should contain them. Their writer may not have
  * known that the document had moved, or may lack access to some logs.
  */
-export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
+export function sendToOtherLogs(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
   const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
-  if (isReceived(engine, docId)) return catchUp(engine, docId, arrival, collections);
+  if (isReceived(engine, docId)) return sendToNewShares(engine, docId, arrival, collections);
 
   const { saved, before, isChanged, sources } = arrival;
   const ids = collections.map((row) => row.collection_id);
   const known = sharesSentTo(engine, docId);
-  if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
+  if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PARTITION)) {
     // The owner may have taken it out of some of these shares. The rest of the log says so, and
     // `followFolders` checks again when that has been read.
     engine.database.setMeta("membershipDue", "1");
@@ -105,15 +105,15 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   );
   if (fresh.length > 0) {
     sendMissing(engine, docId, arrival, fresh);
-  } else if (ids.length === 0 && known.length > 0 && sources.includes(PERSONAL)) {
+  } else if (ids.length === 0 && known.length > 0 && sources.includes(PARTITION)) {
     emitPersonal(engine, docId, missingFrom(arrival));
   }
   const there = ids.filter((id) => known.includes(id) || sources.includes(id));
   const isOnlyFrom = (id: string) => sources.length === 1 && sources[0] === id;
-  if (!isChanged || (ids.length > 0 ? ids : [PERSONAL]).every(isOnlyFrom)) {
+  if (!isChanged || (ids.length > 0 ? ids : [PARTITION]).every(isOnlyFrom)) {
     // A document that has left its shares is only forgotten there once the account's own log has
     // it. Until then, `followFolders` still has to send it.
-    if (ids.length > 0 || sources.includes(PERSONAL)) setRouted(engine, docId, there);
+    if (ids.length > 0 || sources.includes(PARTITION)) setRouted(engine, docId, there);
     return;
   }
   // This also tells the people in its former shares that nobody reads their changes any more.
@@ -127,7 +127,7 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
 }
 
 /** The owner has put the document into another share, which also needs earlier changes. */
-function catchUp(
+function sendToNewShares(
   engine: EngineContext,
   docId: string,
   arrival: Arrival,
@@ -136,7 +136,7 @@ function catchUp(
   const { sources, isChanged } = arrival;
   const before = sharesSentTo(engine, docId);
   // Another device of this account may have treated the document as a private one.
-  const known = before.filter((id) => !isChanged || id === PERSONAL || sources.includes(id));
+  const known = before.filter((id) => !isChanged || id === PARTITION || sources.includes(id));
   const isMissingIn = (id: string) => sources.includes(id) && !before.includes(id);
   const staysBehind = (row: CollectionRow) =>
     !canPush(row) && arrival.before.length > 0 && missingFrom(arrival).length > 0;
@@ -175,7 +175,7 @@ function reconcileMembership(engine: EngineContext, docId: string): void {
 function leaveShares(engine: EngineContext, docId: string, saved: Uint8Array): boolean {
   const own = sharesSentTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
   if (own.length > 0) takeOut(engine, docId, own);
-  const wasShared = setRouted(engine, docId, isReceived(engine, docId) ? [PERSONAL] : []);
+  const wasShared = setRouted(engine, docId, isReceived(engine, docId) ? [PARTITION] : []);
   if (wasShared) emitPersonal(engine, docId, changesOf(saved));
   return wasShared;
 }
@@ -245,13 +245,13 @@ function routeOwned(
   const { database } = engine;
   const ids = owned.map((row) => row.collection_id);
   const before = sharesSentTo(engine, docId);
-  const left = before.filter((id) => !ids.includes(id));
+  const leaving = before.filter((id) => !ids.includes(id));
   const back = sharesWithout(engine, docId).filter(
     (id) => ids.includes(id) && !before.includes(id),
   );
   for (const id of back) noteMove(engine, docId, [id, -(maxGen(engine, docId) + 1)]);
   if (back.length > 0 || maxGen(engine, docId) === 0) rotateDocKey(engine, docId);
-  if (left.length > 0) takeOut(engine, docId, left);
+  if (leaving.length > 0) takeOut(engine, docId, leaving);
   const gen = maxGen(engine, docId);
   const dk = loadDocKey(engine, docId, gen)!;
 
@@ -297,13 +297,13 @@ export function sharesSentTo({ database }: EngineContext, docId: string): string
 }
 
 /**
- * Stores to which shares the document is sent, and returns whether it was in one before. `PERSONAL`
+ * Stores to which shares the document is sent. Returns whether it was in one before. `PARTITION`
  * says that there are private changes, written after its owner had taken it out.
  */
 export function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
   const { database } = engine;
   const before = sharesSentTo(engine, docId);
-  const wasShared = before.some((id) => id !== PERSONAL);
+  const wasShared = before.some((id) => id !== PARTITION);
   if (before.length === ids.length && ids.every((id) => before.includes(id))) return wasShared;
   database.run`DELETE FROM doc_cols WHERE doc_id = ${docId}`;
   for (const id of ids) {
@@ -447,17 +447,17 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
   // what a deleted folder leaves behind, as nothing shows any more that it is shared.
   const isEnd = (id: string) => engine.database.isDeleted(id) || isReceived(engine, id);
   const ancestry = new Set([subject.id]);
-  const left = new Set<string>();
+  const outOf = new Set<string>();
   for (let current: Subject | undefined = subject; current;) {
     const parentId: unknown = current.data.parentId;
     if (typeof parentId !== "string" || ancestry.has(parentId) || isEnd(parentId)) break;
     ancestry.add(parentId);
     // The folder was taken out, even if its new place isn't known here yet.
-    for (const id of sharesWithout(engine, parentId)) left.add(id);
+    for (const id of sharesWithout(engine, parentId)) outOf.add(id);
     current = subjectOf(engine, parentId);
   }
   const matches = (rule: ShareRule) => {
-    if (rule.kind === "folder") return ancestry.has(rule.rootId) && !left.has(rule.collectionId);
+    if (rule.kind === "folder") return ancestry.has(rule.rootId) && !outOf.has(rule.collectionId);
     if (rule.kind === "list") return rule.docId === subject.id;
     return rule.kind === "tag" && subject.type === "todo" && subject.tags.includes(rule.tag);
   };

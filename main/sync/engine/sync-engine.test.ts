@@ -24,7 +24,7 @@ import {
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
-import { sealChanges } from "./log-records.ts";
+import { sealChanges } from "./partition-outbox.ts";
 import type {
   EngineTransport,
   SharedPartition,

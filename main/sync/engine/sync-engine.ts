@@ -28,7 +28,7 @@ import {
 import { EngineContext, namedErrorText } from "./context.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import type { Memo } from "./marks.ts";
-import { devicesWithOtherKey } from "./other-keys.ts";
+import { devicesWithOtherKey } from "./unopened-records.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
@@ -58,7 +58,7 @@ import type { ShareRule } from "../records/log-record.ts";
 
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
-const PATIENCE_MS = 1000;
+const MERGING_MS = 1000;
 
 export class SyncEngine implements RemoteWrites {
   readonly #engine: EngineContext;
@@ -73,7 +73,7 @@ export class SyncEngine implements RemoteWrites {
   #lastError: string | null = null;
   #announced: string;
   /** How many documents are captured only after the log has been read. */
-  #held = 0;
+  #waitingForLog = 0;
 
   constructor(options: SyncEngineOptions) {
     this.#engine = new EngineContext(options, () =>
@@ -83,7 +83,7 @@ export class SyncEngine implements RemoteWrites {
     const { accountId, earlierAccounts, isKeyNew } = options;
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
     const isNewLog = database.enforcePartitionStamp(logName, shared?.owner);
-    if (isNewLog) this.#engine.reading.held = new Set();
+    if (isNewLog) this.#engine.reading.inNewLog = new Set();
     database.enforceKeyStamp(vaultKey, isKeyNew);
     this.#announced = this.#shownStatus();
   }
@@ -104,7 +104,7 @@ export class SyncEngine implements RemoteWrites {
     // Stored, so that it is still known if the process is killed during the first reading.
     const isOwed = mustRead || unknown > 0 || database.getMeta("sweepOwed") !== undefined;
     if (isOwed) oweSweep(engine);
-    this.#held = unknown;
+    this.#waitingForLog = unknown;
 
     this.#unsubscribe ??= store.onChange((change) => onStoreChange(engine, change));
     if (isOwed) return;
@@ -136,7 +136,7 @@ export class SyncEngine implements RemoteWrites {
     const unsent = database.count("outbox") + underWay.size + Number(this.reemitOwed());
     const strandedFloor = database.getCursor("strandedFloor");
     return {
-      pendingPush: unsent + (sweepOwed ? this.#held : unknown.size),
+      pendingPush: unsent + (sweepOwed ? this.#waitingForLog : unknown.size),
       pendingCollections: database.count("collection_outbox"),
       changeCursor,
       lastSyncAt: this.#lastSyncAt,
@@ -456,7 +456,7 @@ export class SyncEngine implements RemoteWrites {
     await Promise.allSettled(this.#ahead);
     for (let isWhole = false; !isWhole;) {
       const edits = [...underWay.values()].map(({ ended }) => ended);
-      const hasMerged = await settledWithin(Promise.all([...edits, ...late.values()]), PATIENCE_MS);
+      const hasMerged = await settledWithin(Promise.all([...edits, ...late.values()]), MERGING_MS);
       await exchange();
       isWhole = hasMerged && late.size === 0;
     }

@@ -11,8 +11,8 @@
 // state        A document's whole history, as this engine's database has it.
 // behind       A document is behind while the store has an older version than the state.
 //              Edits that are made meanwhile build on that older version.
-// personal     What goes into the partition's own log, as in `emitPersonal`. Only a record that
-//              says `isPersonal` is hidden from members of a shared workspace.
+// private      Only this account may read it, also in a shared workspace. Its records say
+//              `isPersonal`. But `emitPersonal` sends whatever goes into the partition.
 // epoch        The time for which one key seals a shared workspace. A new one begins when
 //              somebody leaves.
 // generation   The same for one document of a collection.

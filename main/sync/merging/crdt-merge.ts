@@ -131,8 +131,8 @@ export function mergeChanges(
  * Nobody else can write memories, because the assistant would take them for this user's own.
  */
 function mayCreate(writer: Writer | undefined, type: string): boolean {
-  const { isSharedSingly, isPersonal } = rulesOf(type);
-  return writer === "guest" ? isSharedSingly : writer === undefined || !isPersonal;
+  const { isSharedSingly, isPrivate } = rulesOf(type);
+  return writer === "guest" ? isSharedSingly : writer === undefined || !isPrivate;
 }
 
 /** Loads a document without its live object, which has no content yet. */

@@ -42,8 +42,8 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
  * nobody has ever shared it, only the dangerous types are looked at, since reading takes time.
  */
 export function safeType(saved: Uint8Array, type: string, wasShared = false): string {
-  const { runs, isPersonal, isSharedSingly } = rulesOf(type);
-  if (isSharedSingly || (!runs && !isPersonal && !wasShared)) return type;
+  const { runs, isPrivate, isSharedSingly } = rulesOf(type);
+  if (isSharedSingly || (!runs && !isPrivate && !wasShared)) return type;
   const state = Automerge.load<CrdtFields>(saved);
   const versions = Automerge.getChangesMetaSince(state, []);
   const types = versions.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));

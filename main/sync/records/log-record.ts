@@ -37,7 +37,7 @@ export interface Origin {
 export interface ChangeRecord extends Origin {
   /** One CRDT change as base64. */
   change: string;
-  /** Only this account may read it, also in a shared workspace. */
+  /** Private: only this account may read it, also in a shared workspace. */
   isPersonal?: boolean;
   /** How its owner has moved it. The server could hold back the keys that say so, too. */
   moves?: Move[];
@@ -46,8 +46,8 @@ export interface ChangeRecord extends Origin {
 /** The share has ended, so nobody there gets what was written, even if the document was in again. */
 export const ENDED = Number.MAX_SAFE_INTEGER;
 
-/** The account's own key, and the name of the log that its personal records must have. */
-export interface PersonalKey {
+/** The account's own key, and the name of the log that its private records must have. */
+export interface AccountKey {
   key: Uint8Array;
   log: string;
 }
@@ -94,43 +94,43 @@ interface RecordContext {
 
 export type OpenedRecord = RecordContext &
   (
-    | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
+    | (Origin & { kind: "change"; change: Uint8Array; isPrivate?: true })
     | (CollectionKey & { kind: "ck" })
     | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
     | { kind: "left"; collectionId: string }
-    /** The personal record of another member. */
+    /** The private record of another member. */
     | { kind: "closed" }
   );
 
-/** Encrypts a record for the members of a workspace, or a personal one only for this account. */
+/** Encrypts a record for the members of a workspace, or a private one only for this account. */
 export function sealForMembers(
   record: Uint8Array,
-  { key, log }: PersonalKey,
+  { key, log }: AccountKey,
   memberKey: Uint8Array,
 ): Uint8Array {
   const opened = decryptJson(key, record) as ChangeRecord;
-  const personal = () => ({ personal: toBase64(encryptJson(key, { ...opened, log })) });
-  return encryptJson(memberKey, opened.isPersonal ? personal() : opened);
+  const forAccount = () => ({ personal: toBase64(encryptJson(key, { ...opened, log })) });
+  return encryptJson(memberKey, opened.isPersonal ? forAccount() : opened);
 }
 
-function openPersonal(personal: string, own: PersonalKey | undefined): OpenedRecord {
+function openPrivate(sealed: string, own: AccountKey | undefined): OpenedRecord {
   let record: OpenedRecord;
   try {
-    record = openRecord(own!.key, fromBase64(personal));
+    record = openRecord(own!.key, fromBase64(sealed));
   } catch {
     return { kind: "closed", log: undefined };
   }
   // Otherwise others could bring in a record from another log of this account.
   if (record.kind !== "change" || record.log !== own!.log)
     throw new Error("belongs to another log");
-  return { ...record, isPersonal: true };
+  return { ...record, isPrivate: true };
 }
 
 /** Throws if no device of the account could have written this. */
-export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey): OpenedRecord {
+export function openRecord(key: Uint8Array, data: Uint8Array, own?: AccountKey): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
-  if ("personal" in record) return openPersonal(record.personal as string, own);
+  if ("personal" in record) return openPrivate(record.personal as string, own);
   const { log, ended } = record as LogRecord & RecordContext;
   const context = { log, ended };
   if ("ckWrap" in record) {

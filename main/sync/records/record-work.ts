@@ -4,7 +4,7 @@ import { fromBase64, toBase64, utf8Decode } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
 import { isRecord, parseJson } from "../../../shared/json.ts";
 import { causeCode, continuesLog, netFetch, SyncNetworkError } from "../client/net.ts";
-import { openRecord, sealForMembers, type PersonalKey } from "./log-record.ts";
+import { openRecord, sealForMembers, type AccountKey } from "./log-record.ts";
 
 export interface Parcel {
   url: string;
@@ -26,7 +26,7 @@ export const recordWork = {
       encryptJson(to, { ...(decryptJson(from, record) as object), ...members }),
     ),
 
-  sealForMembers: (records: Uint8Array[], own: PersonalKey, memberKey: Uint8Array) =>
+  sealForMembers: (records: Uint8Array[], own: AccountKey, memberKey: Uint8Array) =>
     records.map((record) => sealForMembers(record, own, memberKey)),
 
   open: openRecord,

@@ -1,4 +1,4 @@
-// Encrypts records with the vault key and adds them to the queue for the partition's log.
+// Encrypts records with the vault key and adds them to the outbox for the partition's log.
 
 import { rulesOf } from "../../../shared/document-types.ts";
 import { toBase64 } from "../../crypto/encodings.ts";
@@ -13,7 +13,7 @@ import {
   type LogRecord,
   type Move,
   type OpenedRecord,
-  type PersonalKey,
+  type AccountKey,
 } from "../records/log-record.ts";
 import { partitionStamp } from "./engine-store.ts";
 
@@ -29,9 +29,9 @@ export function emitPersonal(
   const rules = rulesOf(type);
   // Members don't get what was deleted before the workspace was shared, but the account's other
   // devices do, or they would bring it back.
-  const isHidden = database.wasNeverShared(docId) || (rules.hasPersonalText && body !== "");
-  const isPersonal = rules.isPersonal || (engine.isShared && isHidden);
-  const origin = isPersonal ? { isPersonal } : originOf(engine, docId);
+  const isHidden = database.wasNeverShared(docId) || (rules.hasPrivateText && body !== "");
+  const isPrivate = rules.isPrivate || (engine.isShared && isHidden);
+  const origin = isPrivate ? { isPersonal: true } : originOf(engine, docId);
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);
 }
@@ -96,9 +96,9 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
 }
 
 /** In a shared workspace's log, this opens what only this account may read. */
-export function personalKeyOf(
+export function accountKeyOf(
   engine: Pick<EngineContext, "vaultKey" | "logName" | "shared">,
-): PersonalKey {
+): AccountKey {
   return { key: engine.vaultKey, log: partitionStamp(engine.logName, engine.shared?.owner) };
 }
 
