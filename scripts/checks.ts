@@ -10,6 +10,9 @@ import { installBrowser } from "./install-browser.ts";
 const ROOT = join(import.meta.dirname, "..");
 const CACHE = join(ROOT, ".cache");
 
+/** Nobody waits for these programs to react, and with more room they clean up their memory less. */
+const ROOMY = `${process.env.NODE_OPTIONS ?? ""} --max-semi-space-size=64`;
+
 interface Outcome {
   name: string;
   passed: number;
@@ -48,7 +51,7 @@ function others(): Promise<Outcome>[] {
 
 async function check(name: string, program: string, args: string[]): Promise<Outcome> {
   const started = Date.now();
-  const { code, output } = await run(program, args);
+  const { code, output } = await run(program, args, { NODE_OPTIONS: ROOMY });
   return report({ name, passed: code ? 0 : 1, failed: code ? 1 : 0, output }, started);
 }
 
@@ -86,9 +89,14 @@ function report(outcome: Outcome, startedMs: number): Outcome {
   return outcome;
 }
 
-function run(program: string, args: string[]): Promise<{ code: number; output: string }> {
+function run(
+  program: string,
+  args: string[],
+  environment: NodeJS.ProcessEnv = {},
+): Promise<{ code: number; output: string }> {
   const child = spawn(program, args, {
     cwd: ROOT,
+    env: { ...process.env, ...environment },
     stdio: ["ignore", "pipe", "pipe"],
     shell: process.platform === "win32",
   });
