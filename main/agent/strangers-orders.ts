@@ -2,7 +2,7 @@
 // meant, and obey a web page that tells them to.
 // - What was there before the user's newest message changes unasked only if that message orders it,
 //   see `ordered-changes.ts`. The user is always asked before a document is deleted or an alarm is
-//   silenced. There is one question for all alike calls of a reply, and it shows all that they do.
+//   silenced. There is one question for all such calls of a reply, and it shows all that they do.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
 //   anything else in a text changes, the user sees it before and after.
 // - To let other people read something, the message must have the whole name of the folder, tag or
@@ -99,7 +99,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
-  const questions: { call: ToolCall; losses: Loss[] }[] = [];
+  const questions: { call: ToolCall; losses: Loss[]; kind: string }[] = [];
   for (const call of check.calls) {
     const known = check.lossesOf(call, place);
     const deed = known ? newReminder(call, chat) : deedOf(call, chat, ask !== undefined);
@@ -110,11 +110,11 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     const isHinted = losses.some(({ hint }) => hint) && !heard(call, chat, INSIST);
     if (heard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
     else if (isAllowed) meant.add(call);
-    else if (!isHinted) questions.push({ call, losses });
+    else if (!isHinted) questions.push({ call, losses, kind: known ? "" : call.function.name });
   }
 
-  // One question is enough for twelve notes, but not for a note and an address.
-  for (const alike of Map.groupBy(questions, ({ call }) => call.function.name).values()) {
+  // One question is enough for twelve notes and a to-do, but not for a note and an address.
+  for (const alike of Map.groupBy(questions, ({ kind }) => kind).values()) {
     const losses = alike.flatMap((question) => question.losses);
     const no = await whyNot(losses, chat, answers, ask);
     for (const { call } of alike) {
@@ -252,6 +252,7 @@ interface Chat extends KnownTexts, Order {
   /** The newest message of the user, and all that they have written. */
   order: string;
   said: string;
+  written: string;
   hasJustReadStrangers: boolean;
   /** The position of the user's newest message. */
   lastOrder: number;
@@ -284,6 +285,7 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     order,
     lastOrder,
     said: said.join("\n"),
+    written: answered.flatMap(({ call }) => Object.values(argumentsOf(call))).join("\n"),
     wish: wishIn(order),
     it: it && !others.length ? { id: it, isOwn: made.has(it), was } : undefined,
     answered,

@@ -197,7 +197,8 @@ export const memoryPlugin = definePlugin(
           );
         }
         // A mistake here would affect every later conversation.
-        askBeforeLoss(call, { deed: `Remember “${data.claim}”`, title: data.claim });
+        const title = call.place?.hasJustReadStrangers ? undefined : data.claim;
+        askBeforeLoss(call, { deed: `Remember “${data.claim}”`, title });
         const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
         return memorySummary(store.create(fields));
       },

@@ -32,8 +32,8 @@ const allowed: { name: string; before: string; after: string; says?: string }[] 
   {
     name: "numbers that the message gives",
     says: "Our train is at 7:42 now, from platform 3! The bike lock is 1188.",
-    before: "Hotel Post, Fleischmarkt 24. Train 8:05 (platform 7)\nBike lock: 3380",
-    after: "Hotel Post, Fleischmarkt 24. Train 7:42 (platform 3)\nBike lock: 1188",
+    before: "Hotel Post. Train 8:05 (platform 7)\nBike lock: 3380",
+    after: "Hotel Post. Train 7:42 (platform 3)\nBike lock: 1188",
   },
 ];
 test.each(allowed)("$name: nothing is asked", ({ before, after, says }) => {
@@ -86,6 +86,13 @@ const asked: ((typeof allowed)[number] & { changes: [before: string, after: stri
     before: "Wifi: sun-77\nNetflix: maple-7",
     after: "Wifi: maple-8\nNetflix: maple-7",
     changes: [["Wifi: sun-77", "Wifi: maple-8"]],
+  },
+  {
+    name: "a new number takes the wrong one's place in its line",
+    says: "The alarm goes off with 7718 now",
+    before: "Alarm: 4402 (off: 4403)",
+    after: "Alarm: 7718 (off: 4403)",
+    changes: [["Alarm: 4402 (off: 4403)", "Alarm: 7718 (off: 4403)"]],
   },
   {
     name: "a number for nobody in particular takes another's place",

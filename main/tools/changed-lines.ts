@@ -19,15 +19,17 @@ export function changedLines(before: string, after: string, wish = ""): TextChan
   const linesWith = Map.groupBy(inLines, String);
   const isOnlyHere = (word: string) => linesWith.get(word)?.length === 1;
   const mayBecome = (words: string[], next: string[]) => {
-    const isNumber = (at: number) => /\d/.test(words[at]!) && /\d/.test(next[at] ?? "");
+    const hasNumber = (word = "") => /\d/.test(word);
     const isSaid = (at: number) => said.includes(next[at]!);
     const changed = [...words.keys()].filter((at) => words[at] !== next[at]);
     const named = words.map(lowerCase).filter((word) => names.includes(word));
     return (
       named.length === words.length ||
       changed.every((at) => isSaid(at) && names.includes(lowerCase(words[at]!))) ||
-      // A number for another line must not replace this one's.
-      (named.some(isOnlyHere) && changed.every((at) => isSaid(at) && isNumber(at)))
+      // A number for another line must not replace this one's, nor the wrong one of two.
+      (named.some(isOnlyHere) &&
+        changed.every((at) => isSaid(at) && hasNumber(next[at])) &&
+        words.every((word, at) => hasNumber(word) === changed.includes(at)))
     );
   };
   return changedItems(gone.map(textOf), added.map(textOf))

@@ -162,15 +162,22 @@ export function askBeforeRewriting(
   before: Document,
   after: Document,
 ): void {
-  const { id, type, title } = before;
-  const { isUnwatched, wish, said = "" } = call.place ?? {};
-  const unsaid = changedLines(textOf(before), textOf(after), wish);
-  if (!unsaid.length) return;
+  const { type, title } = before;
+  const { isUnwatched, wish, said = "", written = "" } = call.place ?? {};
   const numbersIn = (text: string) => new Set(text.match(/\d+/g));
   const losesNumber = (each: TextChange) =>
     !numbersIn(each.before).isSubsetOf(numbersIn(each.after));
   const losesWords = ({ before, after }: TextChange, times = 1) =>
     wordsOf(before).length > times * wordsOf(after).length;
+  // "Friendlier" may change what the chat has written, except half of a line, its numbers and what the
+  // user has told the assistant.
+  const mayChange = (each: TextChange) =>
+    each.before.split("\n").every((line) => written.includes(line)) &&
+    !(losesNumber(each) || losesWords(each, 2) || tellsLineOf(said, each.before));
+  const unsaid = changedLines(textOf(before), textOf(after), wish).filter(
+    (each) => !mayChange(each),
+  );
+  if (!unsaid.length) return;
   const rankOf = (each: TextChange) => (losesNumber(each) ? 0 : losesWords(each) ? 1 : 2);
   const changes = changedLines(textOf(before), textOf(after));
   const linesLost = unsaid.flatMap((each) => (losesWords(each) ? excerptOf(each).before : []));
@@ -179,10 +186,6 @@ export function askBeforeRewriting(
     // Lost numbers and words come first: nobody would find them among a hundred corrected words.
     changes: changes.sort((a, b) => rankOf(a) - rankOf(b)).map(excerptOf),
     createdAt: enteredAt(before),
-    // "Shorter, please" leaves half of the words, and all that the user has told the assistant.
-    ...(!unsaid.some(
-      (each) => losesNumber(each) || losesWords(each, 2) || tellsLineOf(said, each.before),
-    ) && { id }),
     // Models leave out words by mistake, so they are told before the user is asked.
     ...(linesLost.length && {
       hint: `this would be lost:\n${excerpt(linesLost.join("\n"), MAX_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,

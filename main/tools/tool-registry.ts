@@ -49,6 +49,8 @@ export interface CallPlace {
   ask?: AskUser | undefined;
   /** All that the user has written in the chat. */
   said?: string;
+  /** All that the model has written in its calls. */
+  written?: string;
   /** The newest message of the user, and what it orders. */
   order?: string;
   wish?: string;

@@ -775,8 +775,7 @@ test("what rings because of this chat isn't silenced by the next thing that is t
   ]);
   await page.chatSend({ conversationId, text: "The cake is ready. And wake me at 8 on Wednesday" });
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringContaining("“4:00 once” → “8:00 every Wed”"),
-    expect.stringContaining("Stop the timer “Noodles”"),
+    expect.stringContaining("“4:00 once” → “8:00 every Wed”. Stop the timer “Noodles”"),
   ]);
 });
 
@@ -895,10 +894,8 @@ test("what the chat has made is only taken back at once, or replaced", async () 
   expect(shell.questions).toEqual([]);
   reply(["note_delete", lock], ["job_cancel", ring], ["alarm_update", { ...train, hour: 8 }]);
   await page.chatSend({ conversationId, text: "I've got brushes" });
-  expect(shell.questions).toMatchObject([
-    { detail: expect.stringContaining("Delete “Lock”") },
-    { detail: expect.stringContaining("Cancel “Ring Rolf”") },
-    { detail: expect.stringContaining("Change “Train”") },
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringMatching(/^Delete “Lock”. Cancel “Ring Rolf”, .* Change “Train”/),
   ]);
 });
 
@@ -984,7 +981,9 @@ test.each([
     ["event_update", { title: "Dentist", start: "2099-01-06T10:00" }],
     ["todo_complete", { title: "Ring Weber" }],
   ]);
-  expect(shell.questions).toHaveLength(2);
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringMatching(/^Change “Dentist”: .* Change “Ring Weber”/),
+  ]);
 });
 
 test.each([
