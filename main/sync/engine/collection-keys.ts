@@ -400,7 +400,10 @@ export function ingestCkRecord(
     ON CONFLICT (collection_id) DO UPDATE
     SET rule = excluded.rule, ck = excluded.ck, own = excluded.own, role = excluded.role`;
   engine.database.setCursor(`ckmade:${collectionId}`, madeAt);
-  if (rule.kind === "ended") engine.database.setMeta("membershipDue", "1");
+  if (rule.kind !== "ended") return;
+  engine.database.setMeta("membershipDue", "1");
+  // Its next guests need the keys again, but only of what lies in it then.
+  engine.database.run`DELETE FROM dkwrap_emitted WHERE collection_id = ${collectionId}`;
 }
 
 /**
@@ -425,7 +428,8 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
     if (lead < 0 && here && !hasMissedEnd(here, rule.over)) return;
     ingestCkRecord(engine, record);
-    if (!isOther) return;
+    // After an end, the device that shares it again sends the keys of what lies in it then.
+    if (!isOther || [here, rule].some((one) => one?.kind === "ended")) return;
     const handedOut = database.all<{ doc_id: string; gen: number }>`
       SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ${collectionId}
       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)

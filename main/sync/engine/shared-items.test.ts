@@ -918,6 +918,23 @@ test("a folder that is shared again brings what lies in it then, and nothing tha
     expect(bodies(one)).toEqual(["Seeds", ...ids.map(() => "Diary")]);
 });
 
+test("what is taken out of a folder while nobody shares it stays out of the next sharing", async () => {
+  const { ada } = await aSharedFolder("editor");
+  const [tablet, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  await sync(ada, tablet);
+  tablet.store.update("in", { body: "Surprise for Cleo" });
+  await sync(tablet, ada);
+  await ada.engine.endCollection("c", ["invite"]);
+  await sync(ada, tablet);
+  ada.store.update("in", { data: {} });
+  await sync(ada, tablet);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada, tablet);
+  await share(ada, cleo, "cleo", "editor");
+  await sync(cleo);
+  expect(titles(cleo)).toEqual(["Garden"]);
+});
+
 test("the next to-do stays private if only one of the owner's computers has taken off the tag", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const tablet = await join("ada", ada.vaultKey);
