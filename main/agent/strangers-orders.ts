@@ -19,6 +19,7 @@ import type { AskUser } from "../../shared/grants.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { hasFailed, resultsOf } from "../../shared/transcript.ts";
+import { PermanentError } from "../lib/errors.ts";
 import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { saidOf } from "../tools/closest-titles.ts";
 import { INSIST, whenOf, type Loss } from "../tools/loss.ts";
@@ -96,6 +97,10 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     ask,
     mayOpen: (address: string) => mayOpen(address, chat),
     mayTell: (text: string) => mayTell(text, chat),
+    async agreeTo(losses: Loss[]) {
+      const no = await whyNot(losses, chat, answers, ask);
+      if (no) throw new PermanentError(no);
+    },
   };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
@@ -104,11 +109,12 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     const known = check.lossesOf(call, place);
     const deed = known ? newReminder(call, chat) : deedOf(call, chat, ask !== undefined);
     const losses: Loss[] = [...(known ?? []), ...(deed ? [{ deed }] : [])];
-    if (!losses.length) continue;
+    const isDeclined = heard(call, chat, DECLINED, chat.lastOrder);
+    if (!losses.length && !isDeclined) continue;
     const isAllowed = losses.every((loss) => isMeant(call, loss, chat, check));
     // The tool first tells the model what it may have meant instead.
     const isHinted = losses.some(({ hint }) => hint) && !heard(call, chat, INSIST);
-    if (heard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
+    if (isDeclined) refused.set(call, UNASKED);
     else if (isAllowed) meant.add(call);
     else if (!isHinted) questions.push({ call, losses, kind: known ? "" : call.function.name });
   }
@@ -146,11 +152,11 @@ function newReminder(call: ToolCall, { said, hasJustReadStrangers }: Chat): stri
 const isMostlyIn = (text: string, title = "") => saidOf({ title }, text).share > 1 / 2;
 
 /** Whether the same call had this answer before. */
-function heard(call: ToolCall, { answered }: Chat, answer: string, since = 0): string | undefined {
+function heard(call: ToolCall, { answered }: Chat, answer: string, since = 0): boolean {
   const latest = answered.filter(({ reply }) => reply >= since);
   const isHeard = ({ call: before, result }: AnsweredCall) =>
     isSameCall(before, call) && result.includes(answer);
-  return latest.find(isHeard)?.result;
+  return latest.some(isHeard);
 }
 
 /** Asks the user. Returns the reason if the calls must not be made. */
@@ -177,13 +183,6 @@ function unlessRefused(ask: AskUser, answers: Answers): AskUser {
 /** What is asked before a call whose tool doesn't say what it takes away. */
 function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefined {
   const { name } = call.function;
-  // Only a running script finds out what it would take away. It counts as meant if the model repeats
-  // the call at once: later, the script may have been corrected.
-  const told = heard(call, chat, INSIST, chat.answered.at(-1)?.reply);
-  if (told) {
-    const [, first = "text"] = /first: (.*)\? If/.exec(told) ?? [];
-    return `${describe("run", call)}, which changes or deletes documents: ${first}`;
-  }
   const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";

@@ -13,10 +13,13 @@ export class Readings {
   readonly #written = new Set<string>();
   readonly #before = new Map<string, string>();
   readonly #caller: Readings | undefined;
+  /** What the script reads of its changes to which the user hasn't agreed yet, by document. */
+  readonly planned: Map<unknown, object>;
 
   /** `caller` has the readings of the run that has started this one. */
   constructor(caller?: Readings) {
     this.#caller = caller;
+    this.planned = caller?.planned ?? new Map<unknown, object>();
   }
 
   /** For a write by the script. The next reading contains it, and replaces all earlier ones. */

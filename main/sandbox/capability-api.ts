@@ -9,8 +9,7 @@ import type {
   StoreSearchHit,
 } from "../../shared/documents.ts";
 import { typesWhere } from "../../shared/document-types.ts";
-import type { CapabilityGrant } from "../../shared/grants.ts";
-import { excerpt } from "../../shared/text.ts";
+import type { CapabilityGrant, Deed } from "../../shared/grants.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import {
   type BodyCheck,
@@ -21,7 +20,7 @@ import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
-import { changedLines } from "../tools/changed-lines.ts";
+import { changedLines, excerptOf } from "../tools/changed-lines.ts";
 import { askBeforeLoss } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
@@ -82,11 +81,12 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
   // Checked in the store, because both the script and its tools write there.
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
-      if (write.id !== undefined) readings.noteWrite(write.id);
-      if (place && write.id !== undefined) {
-        const before = readings.textBefore(write.id, write.bodyBefore());
-        askBeforeChanges(write, place, before, write.body);
+      const document = place && write.id !== undefined && store?.get(write.id);
+      if (document) {
+        const before = readings.textBefore(document.id, write.bodyBefore());
+        askBeforeChange(document, place, before, write.body);
       }
+      if (write.id !== undefined) readings.noteWrite(write.id);
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
@@ -209,7 +209,7 @@ function scopedStore(
   const granted = [...new Set(grant.docTypes)];
   const read = (document: Document, source?: string): Document => {
     readings.remember(document.id, document.body, source);
-    return document;
+    return { ...document, ...readings.planned.get(document.id) };
   };
 
   return {
@@ -238,7 +238,10 @@ function scopedStore(
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
-      if (place) askBeforeChanges(before, place, linesOf(data), linesOf(patch.data ?? data));
+      if (place && patch.data) {
+        const dataBefore = readings.textBefore(`data of ${id}`, linesOf(data));
+        askBeforeChange(before, place, dataBefore, linesOf(patch.data));
+      }
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
       // The script gets the text that it wrote. Writing back the merged one would double some
@@ -248,7 +251,7 @@ function scopedStore(
     delete(id) {
       const document = reach("delete", id);
       const { type } = document;
-      askBeforeDeed(document, place, `Delete “${document.title}”`);
+      askBeforeDeed(document, { deed: `Delete “${document.title}”` }, place);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -297,30 +300,18 @@ function scopedStore(
 }
 
 const BUILT_IN_TYPES = typesWhere(() => true);
-const MAX_QUOTED = 150;
 
 /**
  * A script may empty the notes that it should tag, or tick the to-dos that it should count. Other
  * types of documents belong to the plugin that brought them, which may clear them unasked.
  */
-function askBeforeDeed(
-  { type, createdAt }: Partial<Document>,
-  place: CallPlace | undefined,
-  deed: string,
-): void {
-  if (type && BUILT_IN_TYPES.includes(type)) askBeforeLoss({ place }, { deed, createdAt });
+function askBeforeDeed({ type, createdAt }: Document, deed: Deed, place?: CallPlace): void {
+  if (BUILT_IN_TYPES.includes(type)) askBeforeLoss({ place }, { ...deed, createdAt });
 }
 
-function askBeforeChanges(
-  document: Partial<Document>,
-  place: CallPlace,
-  before: string,
-  after: string,
-): void {
-  for (const change of changedLines(before, after, place.wish)) {
-    const [old, now] = [change.before, change.after].map((text) => excerpt(text, MAX_QUOTED));
-    askBeforeDeed(document, place, `Change “${old}” to “${now}”`);
-  }
+function askBeforeChange(document: Document, place: CallPlace, before: string, after: string) {
+  const changes = changedLines(before, after, place.wish).map(excerptOf);
+  askBeforeDeed(document, { deed: `Change “${document.title}”`, changes }, place);
 }
 
 /** Each field has a line of its own. */

@@ -2,8 +2,10 @@
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
+import { recordOf } from "../../shared/json.ts";
 import { Readings } from "../documents/readings.ts";
-import { failureOfAction, PermanentError, PluginError } from "../lib/errors.ts";
+import { errorText, failureOfAction, PermanentError, PluginError } from "../lib/errors.ts";
+import { LossQuestion, partsOf, type Loss } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import {
   type AuditEntry,
@@ -32,6 +34,8 @@ interface Run {
   underWay: string[];
   readings: Readings;
   place?: CallPlace;
+  /** What would take something from the user waits until the script has ended. */
+  waiting: { losses: Loss[]; again: () => Promise<unknown> }[];
 }
 
 interface ScriptRunnerOptions {
@@ -59,8 +63,8 @@ export class ScriptRunner {
 
   /**
    * Rejects only if the grant contains something that nobody can allow. When `isWanted` returns
-   * false, all further calls of the script fail. With a `place`, so does what would take something
-   * from the user before they were asked.
+   * false, all further calls of the script fail. With a `place`, the user is asked at the end about
+   * all that the script would take from them. Until then it gets answers as if that were done.
    */
   async run(
     name: string,
@@ -85,15 +89,19 @@ export class ScriptRunner {
       isWanted: () => isWanted() && caller?.isWanted() !== false,
       underWay: [],
       readings: new Readings(caller?.readings),
-      place: place ?? caller?.place,
+      // Whoever has agreed to the run hasn't seen yet what it would take away.
+      place: place ? { ...place, isMeant: false, agreed: new Set() } : caller?.place,
+      waiting: caller?.waiting ?? [],
     };
     // Each level of nested calls is a group. Otherwise a script that waits for another one could
     // occupy the place that the other needs.
     const group = `${run.owner} ${depth}`;
     const start = () =>
-      this.#inRun.run(run, () =>
-        engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
-      );
+      this.#inRun.run(run, async () => {
+        const api = this.#api(grant, audit, run);
+        const result = await engine.run({ group, source, params, api, limits });
+        return caller || !result.ok ? result : finished(result, run);
+      });
     // A script may read a note with a tool and write it through the store.
     const result = await (store?.holdingReads?.(run.id, run.readings, start) ?? start());
     onAudit?.(name, audit.entries);
@@ -102,7 +110,7 @@ export class ScriptRunner {
 
   /** Calls come from another thread, so the context of whoever started the script is restored. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
-    const { isWanted, underWay, readings, place } = run;
+    const { isWanted, underWay, readings, place, waiting } = run;
     const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
@@ -122,9 +130,36 @@ export class ScriptRunner {
         wantedAt = now;
       }
       underWay.push(name);
-      return inRun(call, input).finally(() => underWay.splice(underWay.indexOf(name), 1));
+      const later = (error: unknown) => {
+        if (!(error instanceof LossQuestion)) throw error;
+        const again = () => whileWanted(name, call)(input);
+        waiting.push({ losses: error.losses, again });
+        const { id } = recordOf(input);
+        readings.planned.set(id, { ...readings.planned.get(id), ...recordOf(input) });
+        return name.startsWith("store_") ? api.get("store_get")!(input) : input;
+      };
+      return inRun(call, input)
+        .catch(later)
+        .finally(() => underWay.splice(underWay.indexOf(name), 1));
     };
     return new Map([...api].map(([name, call]) => [name, whileWanted(name, call)]));
+  }
+}
+
+/** Does what had to wait, as far as the user agrees to it. What they haven't seen is a new question. */
+async function finished(result: SandboxResult, { waiting, place }: Run): Promise<SandboxResult> {
+  try {
+    while (waiting.length) {
+      const calls = waiting.splice(0);
+      const losses = calls.flatMap((call) => call.losses);
+      await place!.agreeTo!(losses);
+      for (const part of losses.flatMap(partsOf)) place!.agreed!.add(part);
+      for (const { again } of calls) await again();
+    }
+    return result;
+  } catch (error) {
+    const failure = { kind: "host-call", message: errorText(error), permanent: true } as const;
+    return { ...result, ok: false, error: failure };
   }
 }
 

@@ -57,17 +57,26 @@ export const INSIST = "make the same call again";
 
 /** This is no failure. It is thrown so that the store undoes what the call has written. */
 export class LossQuestion extends PermanentError {
-  constructor({ deed, hint = `the user is asked first: ${deed}? If you mean it` }: Loss) {
+  readonly losses: Loss[];
+
+  constructor(first: Loss, ...more: Loss[]) {
+    const { deed, hint = `the user is asked first: ${deed}? If you mean it` } = first;
     super(`nothing was done: ${hint}, ${INSIST}`);
+    this.losses = [first, ...more];
   }
 }
+
+/** What the user sees of the loss. When they agree, they agree to each of these and nothing else. */
+export const partsOf = ({ deed, changes }: Deed): string[] =>
+  changes?.map((change) => JSON.stringify([deed, change])) ?? [deed];
 
 /** Ends a model's call before it takes something from the user, unless that is meant. */
 export function askBeforeLoss({ place }: Call, loss: Loss): void {
   // Adding something takes nothing away, but a stranger's text may have told the model to do it.
   const isHarmless = loss.changes?.every(({ before }) => !before && !place?.hasJustReadStrangers);
   const isNew = place?.since && loss.createdAt && loss.createdAt >= place.since;
-  if (!place || place.isMeant || isNew || isHarmless) return;
+  const isAgreed = partsOf(loss).every((part) => place?.agreed?.has(part));
+  if (!place || place.isMeant || isAgreed || isNew || isHarmless) return;
   if (!place.losses) throw new LossQuestion(loss);
   place.losses.push(loss);
 }

@@ -37,6 +37,10 @@ export interface CallPlace {
   index: number;
   /** The user wants what the call takes away, or has agreed to it. */
   isMeant?: boolean;
+  /** What the user has agreed to lose by a script, as they saw it. */
+  agreed?: Set<string>;
+  /** Asks the user before a script takes this away. Throws if they don't agree. */
+  agreeTo?: (losses: Loss[]) => Promise<void>;
   /** Nobody could be asked, as when a job runs. */
   isUnwatched?: boolean;
   /** The model has read texts of strangers since the user wrote. They may have ordered the call. */

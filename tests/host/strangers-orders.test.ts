@@ -1000,7 +1000,7 @@ test.each([
   const notes = await page.docsList({ type: "note" });
   shell.answers.button = 1;
   await play("Tag my notes", run, run);
-  expect(shell.questions.at(-1)?.detail).toContain("Run “tag”, which changes or");
+  expect(shell.questions.at(-1)?.detail).toMatch(/^(Change|Delete) “.*Diary”/);
   expect(await page.docsList({ type: "note" })).toEqual(notes);
   shell.answers.button = 0;
   await play("Tag my notes", run, run);
@@ -1020,8 +1020,62 @@ test.each([
   shell.answers.button = 1;
   const run: Call[] = [["script_run", { name: "count" }]];
   await play("How many to-dos do I have?", run, run);
-  expect(shell.questions.at(-1)?.detail).toContain("Run “count”, which changes or deletes");
+  expect(shell.questions.at(-1)?.detail).toContain("Change “Tax return”");
   expect(await page.docsList({ type: "todo" })).toMatchObject([{ data: { status: "open" } }]);
+});
+
+const merging = {
+  name: "merge",
+  description: "Merges my notes",
+  grant: { doc_types: ["note", "list"], tools: ["note_delete", "list_remove"] },
+  source: `
+    const notes = await tools.store_list({ type: "note" });
+    const body = notes.map((note) => note.title).join("\\n");
+    await tools.store_create({ type: "note", title: "All", body });
+    for (const { id, title } of notes) {
+      if (title === "Diary") await tools.store_update({ id, body: "", tags: ["old"] });
+      else if (title === "Wifi") await tools.note_delete({ title });
+      else await tools.store_delete({ id });
+    }
+    for (const text of ["Milk", "Butter"]) {
+      const [{ id, data }] = await tools.store_list({ type: "list" });
+      const items = data.items.filter((item) => item.text !== text);
+      await tools.store_update({ id, data: { ...data, items } });
+    }
+    return tools.list_remove({ title: "Shopping", item: ["Peanut butter", "Rolls"] });`,
+};
+
+test("a script does what it takes from the user only after they have seen all of it", async () => {
+  shell.answers.button = 0;
+  await play("Merge my notes", [["script_save", merging]]);
+  const before = await page.docsList({});
+  const run: Call[] = [["script__merge", {}]];
+  shell.questions.length = 0;
+  shell.answers.button = 1;
+  expect(await play("Merge my notes", run)).toEqual([expect.stringContaining("did not agree")]);
+  const left = await page.docsList({});
+  expect(left).toEqual(expect.arrayContaining(before.filter(({ type }) => type !== "script")));
+  expect(left.filter(({ title }) => title === "All")).toHaveLength(1);
+
+  shell.answers.button = 0;
+  await page.docsDelete(left.find(({ title }) => title === "All")!.id);
+  // Having agreed to the run, the user hasn't agreed to what it takes away.
+  await play("Merge my notes", [READ], run);
+  const [declined, ran, agreed, ...more] = shell.questions.map(({ detail }) => detail);
+  expect(ran).toContain("Run “merge”");
+  for (const detail of [declined, agreed]) {
+    for (const title of ["Keys", "Wifi"]) expect(detail).toContain(`Delete “${title}”`);
+    for (const text of ["Diary”: “maple", "Milk", "Butter", "Peanut butter", "Rolls"]) {
+      expect(detail).toContain(text);
+    }
+  }
+  expect(more).toEqual([]);
+  const notes = await page.docsList({ type: "note" });
+  expect(notes.map(({ title, body }) => [title, body]).sort()).toEqual([
+    ["All", "Keys\nWifi\nDiary"],
+    ["Diary", ""],
+  ]);
+  expect(await page.docsList({ type: "list" })).toMatchObject([{ data: { items: [] } }]);
 });
 
 test("so does the tool of a plugin, but not for what the plugin has brought", async () => {
@@ -1043,7 +1097,7 @@ test("so does the tool of a plugin, but not for what the plugin has brought", as
   const tidy = (type: string): Call[] => [["habits_tidy", { type }]];
   await play("Tidy up", tidy("habit"), tidy("note"), tidy("note"));
   expect(shell.questions.slice(1)).toMatchObject([
-    { detail: expect.stringContaining("(habits_tidy), which changes or deletes") },
+    { detail: expect.stringContaining("Delete “Keys”. Delete “Wifi”. Delete “Diary”") },
   ]);
   expect(await page.docsList({ type: "habit" })).toEqual([]);
   expect(await page.docsList({ type: "note" })).toHaveLength(3);

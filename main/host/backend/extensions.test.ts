@@ -72,15 +72,6 @@ async function call(name: string, input: object = {}): Promise<unknown> {
   }
 }
 
-/** The model repeats its call, and then the user is asked. */
-async function insistOn(name: string): Promise<void> {
-  const text = `Call ${++calls}.`;
-  for (const when of [text, "make the same call again"]) {
-    server.reply({ when, calls: [{ name, arguments: {} }] });
-  }
-  await backend.chat.send({ text });
-}
-
 async function offeredTools(): Promise<string[]> {
   server.reply({ text: "Hello" });
   await backend.chat.send({ text: "Hello" });
@@ -179,7 +170,7 @@ test("a script that sets a note back does so at each of its runs", async () => {
   await call("script_save", { ...report, source, grant: { tools: ["note_update"] } });
   for (const week of [1, 2]) {
     backend.documents.update(id, { body: `- [x] Bins, done in week ${week}` });
-    await insistOn("script__report");
+    await call("script__report");
     expect(backend.documents.list({ type: "note" })).toMatchObject([{ body }]);
   }
 });

@@ -51,7 +51,7 @@ import { createScriptValidator } from "../../sandbox/script-validator.ts";
 import { scriptsPlugin } from "../../sandbox/scripts-plugin.ts";
 import { joinNamesakes } from "../../sandbox/versioned.ts";
 import type { SearchService } from "../../search/search-service.ts";
-import { askBeforeLoss } from "../../tools/loss.ts";
+import { LossQuestion } from "../../tools/loss.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
@@ -139,7 +139,8 @@ export class Extensions {
         // The text of a note is looked at when it is written.
         if (place && name !== "note_update") {
           const call = { id, function: { name, arguments: JSON.stringify(input ?? {}) } };
-          registry.lossesOf(call, id, place)?.forEach((loss) => askBeforeLoss({ place }, loss));
+          const [loss, ...more] = registry.lossesOf(call, id, place) ?? [];
+          if (loss) throw new LossQuestion(loss, ...more);
         }
         if (tool.runsOnce) noteHookAction();
         // Each run is a task of its own, and doesn't know what an earlier one has read.
