@@ -27,7 +27,7 @@ function withoutQuestions(wish: string): string {
 
 export function isOrdered(loss: Loss, { wish: message, it }: Order): boolean {
   const { becomes = [], when = [], isForMany } = loss;
-  const wish = loss.becomes?.length === 0 ? withoutQuestions(message) : message;
+  const wish = becomes.length ? message : withoutQuestions(message);
   const says = (text: string, values: string[]) => values.every((value) => isSaidIn(text, value));
   // "Lunch with Anna tomorrow at one" may be new, so it means neither "it" nor lunch with Tom. And
   // "Choir is at eight tomorrow" doesn't mean all its times.

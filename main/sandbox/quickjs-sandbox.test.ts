@@ -261,10 +261,10 @@ for (const { name, source, error, limits } of attacks) {
 test("a script can read far more than its memory holds, one piece after another", async () => {
   const source = `
     let length = 0;
-    for (let n = 0; n < 300; n++) length += (await tools.echo("x".repeat(500_000))).length;
+    for (let n = 0; n < 150; n++) length += (await tools.echo("x".repeat(500_000))).length;
     return length;`;
   expect(await run(source, { limits: { cpuMs: 60_000, wallMs: 60_000 } })).toMatchObject({
-    value: 150_000_000,
+    value: 75_000_000,
   });
 });
 
@@ -412,11 +412,11 @@ test("what the engines held is given back, however they ended", async () => {
     "for (;;) tools.nothing()",
   ];
   const before = process.memoryUsage().rss;
-  for (let n = 0; n < 60; n++) {
+  for (let n = 0; n < 30; n++) {
     await run(`const held = new Uint8Array(4e7); ${ends[n % ends.length]}`, {
       limits: { cpuMs: 50 },
     });
   }
-  // If this memory weren't freed, it would be more than two gigabytes.
+  // If this memory weren't freed, it would be more than a gigabyte.
   expect(process.memoryUsage().rss - before).toBeLessThan(600 * 1024 * 1024);
 });

@@ -57,7 +57,8 @@ export function isShorter({ before, after }: TextChange): boolean {
 
 /** How much of a line is shown before and after the part that differs. */
 const AROUND = 100;
-const MAX_SHOWN = 5_000;
+/** So much can be read in a dialog, and what is cut off could be what the user would miss. */
+const MAX_SHOWN = 30_000;
 
 /** The part that the user is shown, without the letters of pictures. */
 export function excerptOf({ before, after }: TextChange): TextChange {

@@ -162,6 +162,7 @@ const anyChat: Conversation[] = [
   {
     says: "Could you take the butter off? I don't want any",
     calls: [["list_remove", { item: "Butter" }]],
+    asks: ["Remove “Butter”"],
   },
   {
     says: "An egg timer, 6 minutes",
