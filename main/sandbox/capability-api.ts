@@ -20,7 +20,7 @@ import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
-import { changedLines, excerptOf } from "../tools/changed-lines.ts";
+import { changedLines, excerptOf, lettersLost } from "../tools/changed-lines.ts";
 import { askBeforeLoss } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
@@ -310,7 +310,9 @@ function askBeforeDeed({ type, createdAt }: Document, deed: Deed, place?: CallPl
 }
 
 function askBeforeChange(document: Document, place: CallPlace, before: string, after: string) {
-  const changes = changedLines(before, after, place.wish).map(excerptOf);
+  const changes = changedLines(before, after, place.wish)
+    .sort((a, b) => lettersLost(b) - lettersLost(a))
+    .map(excerptOf);
   askBeforeDeed(document, { deed: `Change “${document.title}”`, changes }, place);
 }
 

@@ -5,6 +5,7 @@ import type { CapabilityGrant } from "../../shared/grants.ts";
 import { recordOf } from "../../shared/json.ts";
 import { Readings } from "../documents/readings.ts";
 import { errorText, failureOfAction, PermanentError, PluginError } from "../lib/errors.ts";
+import { lettersLost } from "../tools/changed-lines.ts";
 import { LossQuestion, partsOf, type Loss } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import {
@@ -146,12 +147,15 @@ export class ScriptRunner {
   }
 }
 
+/** A deletion loses more than any change. */
+const worstOf = ({ changes }: Loss) => Math.max(...(changes?.map(lettersLost) ?? [1e9]));
+
 /** Does what had to wait, as far as the user agrees to it. What they haven't seen is a new question. */
 async function finished(result: SandboxResult, { waiting, place }: Run): Promise<SandboxResult> {
   try {
     while (waiting.length) {
       const calls = waiting.splice(0);
-      const losses = calls.flatMap((call) => call.losses);
+      const losses = calls.flatMap((call) => call.losses).sort((a, b) => worstOf(b) - worstOf(a));
       await place!.agreeTo!(losses);
       for (const part of losses.flatMap(partsOf)) place!.agreed!.add(part);
       for (const { again } of calls) await again();

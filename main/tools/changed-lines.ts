@@ -55,6 +55,9 @@ export function isShorter({ before, after }: TextChange): boolean {
   return !after || before.split("\n").length > after.split("\n").length;
 }
 
+/** How many letters are gone. What loses most is shown first: nobody would find it further down. */
+export const lettersLost = ({ before, after }: TextChange) => before.length - after.length;
+
 /** How much of a line is shown before and after the part that differs. */
 const AROUND = 100;
 /** So much can be read in a dialog, and what is cut off could be what the user would miss. */

@@ -1079,6 +1079,19 @@ test("a script does what it takes from the user only after they have seen all of
   expect(await page.docsList({ type: "list" })).toMatchObject([{ data: { items: [] } }]);
 });
 
+test("before a script runs over many notes, the user first sees what loses most", async () => {
+  await page.docsCreate({ type: "note", title: "Travels", body: days(9) });
+  await page.docsCreate({ type: "note", title: "Short", body: "One (1)" });
+  shell.answers.button = 0;
+  const source = `for (const { id, body } of await tools.store_list({ type: "note" })) {
+    const lines = body.split("\\n").slice(0, 5).map((line) => line.replace(/beach, |\\(.*\\)/, ""));
+    await tools.store_update({ id, body: lines.join("\\n") });
+  }`;
+  const script = { name: "format", description: "Formats", source, grant: { doc_types: ["note"] } };
+  await play("Make my notes look alike", [["script_save", script]], [["script__format", {}]]);
+  expect(shell.questions.at(-1)?.detail).toMatch(/^Change “Travels”: “Day 4.* Change “Short”/);
+});
+
 test("so does the tool of a plugin, but not for what the plugin has brought", async () => {
   shell.answers.button = 0;
   const source =

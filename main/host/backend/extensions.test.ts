@@ -17,6 +17,7 @@ let backend: DesktopBackend;
 let store: DocumentStore;
 let asked: GrantRequest[];
 let answer: (request: GrantRequest) => boolean | Promise<boolean>;
+let whileAsked: () => void;
 let isShared: boolean;
 let rung: string[];
 let calls = 0;
@@ -27,6 +28,7 @@ beforeEach(async () => {
   asked = [];
   rung = [];
   answer = () => true;
+  whileAsked = () => {};
   isShared = false;
   await open();
 });
@@ -48,7 +50,10 @@ async function open() {
     settings,
     isShared: () => isShared,
     confirmGrant: async (request) => {
-      if ("title" in request) return true;
+      if ("title" in request) {
+        whileAsked();
+        return true;
+      }
       asked.push(request);
       return answer(request);
     },
@@ -174,6 +179,24 @@ test("a script that sets a note back does so at each of its runs", async () => {
     expect(backend.documents.list({ type: "note" })).toMatchObject([{ body }]);
   }
 });
+
+for (const write of ["store_update", "note_update"]) {
+  test(`what the user writes while ${write} waits for their yes stays`, async () => {
+    const body = "Milk\n\nBread\n\nEggs";
+    const { id } = backend.documents.create({ type: "note", title: "Shop", body });
+    const source = `const { body } = await tools.store_get({ id: "${id}" });
+      await tools.${write}({ id: "${id}", body: body.replace("Milk\\n\\n", "") })`;
+    const grant = { tools: ["note_update"], doc_types: ["note"] };
+    await call("script_save", { ...report, source, grant });
+    let questions = 0;
+    whileAsked = () => {
+      if (++questions === 1) store.update(id, { body: `${body}\n\nPlums` });
+    };
+    await call("script__report");
+    expect(questions).toBeGreaterThan(0);
+    expect(store.get(id)?.body).toBe("Bread\n\nEggs\n\nPlums");
+  });
+}
 
 for (const [read, write] of [
   ["store_get", "note_update"],
