@@ -475,6 +475,38 @@ test("when the last guest has gone, late words still come, and the folder can be
   for (const { engine } of [laptop, desktop, tablet, guest]) engine.close();
 });
 
+test("whoever is let into a folder gets nothing that was taken out of it before", async () => {
+  const laptop = await device("surprise@home.example", generateVaultKey());
+  laptop.store.create({ id: "F", type: "folder", title: "Garden" });
+  for (const id of ["Tools", "Surprise"]) {
+    laptop.store.create({ id, type: "note", title: id, data: { parentId: "F" } });
+  }
+  const letIn = async (email: string) => {
+    const guest = await device(email, generateVaultKey());
+    await laptop.sharing.shareFolder("F", [{ email, role: "editor" }]);
+    const [invite] = await guest.sharing.listIncomingInvites();
+    await guest.sharing.acceptInvite(invite!.id);
+    await laptop.sharing.reconcileShares();
+    await laptop.engine.syncNow();
+    await guest.sharing.refreshShared();
+    await guest.engine.syncNow();
+    return guest;
+  };
+  const guests = [await letIn("eve@home.example")];
+  laptop.store.update("Surprise", { data: {} });
+  await laptop.engine.syncNow();
+  guests.push(await letIn("cleo@home.example"));
+  laptop.store.update("Tools", { body: "A rake" });
+  await laptop.engine.syncNow();
+  for (const { sharing, engine, store } of guests) {
+    await sharing.refreshShared();
+    await engine.syncNow();
+    expect(store.get("Tools")?.body).toBe("A rake");
+  }
+  expect(guests.map(({ store }) => store.get("Surprise")?.title)).toEqual(["Surprise", undefined]);
+  for (const { engine } of [laptop, ...guests]) engine.close();
+});
+
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const random = randomOf(seed);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
@@ -504,19 +536,10 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const words = new Map<string, string[]>();
   let count = 0;
   const folderOf = (id: string) => laptop.store.get(id)!.data.parentId as string;
-  /** A share's log keeps what a note had while it lay there, for whoever is let in later. */
-  const logs = new Map<string, Set<string>>();
   const noteOpenings = () => {
     for (const [id, written] of words) {
-      const log = logs.get(folderOf(id)) ?? new Set();
-      for (const word of written) log.add(`${id} ${word}`);
-      logs.set(folderOf(id), log);
-    }
-    for (const guest of guests) {
-      for (const folder of guest.rights.keys()) {
-        for (const entry of logs.get(folder) ?? []) {
-          see(guest, ...(entry.split(" ") as [string, string]));
-        }
+      for (const guest of guests) {
+        if (guest.rights.has(folderOf(id))) for (const word of written) see(guest, id, word);
       }
     }
   };

@@ -812,7 +812,15 @@ export class SharingManager {
     }
     if (!isGuest) return false;
     const wasInvitedToEdit = payloadOf(invite).role === "editor";
-    const role = this.#memo(invite.id)?.role ?? (wasInvitedToEdit ? person.role : "viewer");
+    const memo = this.#memo(invite.id);
+    const role = memo?.role ?? (wasInvitedToEdit ? person.role : "viewer");
+    const { engine } = this.#options;
+    if (!memo?.areKeysNew && engine.hasTakenOut(collectionId)) {
+      // The present key also opens what was taken out before this person came.
+      engine.stopSharing(collectionId);
+      this.#keep({ collectionId, inviteId: invite.id, role, areKeysNew: true });
+      await this.#grantNewKeys();
+    }
     try {
       const granteeAccount = await this.#grant(collectionId, invite, role);
       this.#edit(share, invite.id, { role, status: "accepted", granteeAccount });
@@ -886,7 +894,7 @@ export class SharingManager {
         engine.stopSharing(collectionId);
       }
       this.#keep({ ...memo, areKeysNew: true });
-      await this.#grantToRemaining(collectionId);
+      await this.#grantNewKeys();
       // The account's other devices need the new keys before the server refuses the earlier ones.
       await engine.syncNow();
       if (removal === "full") await engine.reEncryptCollection(collectionId);

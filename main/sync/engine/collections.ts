@@ -95,6 +95,7 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 
   database.transaction(() => {
     makeKey(engine, collectionId, rule);
+    oweGrants(engine, collectionId);
     for (const docId of documentsSentTo(engine, collectionId)) renewDocKey(engine, docId);
   });
 }

@@ -345,6 +345,12 @@ export class SyncEngine implements RemoteWrites {
     return documentsTakenOut(this.#engine);
   }
 
+  /** Whether the account has taken a document out of the collection. */
+  hasTakenOut(collectionId: string): boolean {
+    const moves = this.#engine.database.marksFrom(`out:${collectionId} `);
+    return moves.some(({ value }) => Number(value) > 0);
+  }
+
   /** Makes new keys, so that somebody who was removed can't read anything new. */
   stopSharing(collectionId: string): void {
     stopSharing(this.#engine, collectionId);
