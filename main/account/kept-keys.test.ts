@@ -7,6 +7,8 @@ const ADA = "ada@home.example";
 const kept = {
   erased: { keys: ["a", "b"], label: ADA, confirmed: ADA },
   linked: { keys: ["c"], label: "lin@home.example" },
+  // The server has named Ada's address for somebody else who had joined by a link.
+  mislabelled: { keys: ["g"], label: ADA },
   elsewhere: { keys: ["d"], label: ADA, server: "http://other.example" },
 };
 

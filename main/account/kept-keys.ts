@@ -92,12 +92,15 @@ export async function claimNotesHere(
   { accountId, email, emailDoor, server: here, vaultKeyHex }: AccountSession,
 ): Promise<string[]> {
   const own = await keptVaultKeysOf(credentials, accountId);
-  const earlier = Object.entries(await readKeptVaultKeys(credentials)).filter(
+  // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
+  const hasOwn = own.keys.length > 0 || hasFilesOf(accountId);
+  const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
     ([id, { label, server = here }]) =>
       id !== accountId && label !== null && label === email && server === here,
   );
-  // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
-  const hasOwn = own.keys.length > 0 || hasFilesOf(accountId);
+  // The server may have named this address for somebody else who had joined here by a link.
+  const confirmed = named.filter(([, list]) => list.confirmed === email);
+  const earlier = hasOwn ? [] : confirmed.length > 0 ? confirmed : named;
   const found = hasOwn ? [own] : earlier.map(([, list]) => list);
   const isProven = emailDoor
     ? found.every(({ confirmed }) => confirmed === email)
