@@ -103,11 +103,13 @@ export class SharedWorkspaces {
     if (entry.shared?.status === "active") return;
     const engine = engineFor(id);
     if (!engine) throw new Error("Open the workspace before sharing it");
-    await this.#refuseNested(engine);
     // Another device may have shared it, and let people in.
     await this.#deps.readList();
     if (registry.get(id)?.shared?.status === "active") return;
     refuseUnread(await this.#readToTheEnd(id), { stranded: NOT_SYNCING, failed: NOT_SYNCING });
+    // Another device may also have accepted a folder here, which the members would get.
+    await engine.refreshSharedCollections();
+    await this.#refuseNested(engine);
     this.#clearCalendars(id, removeDescriptions);
     await this.#beginSharing(id);
     await engineFor(id)?.syncNow();

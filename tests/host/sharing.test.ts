@@ -16,7 +16,7 @@ const { person, close } = peopleOf(server, startHost);
 afterEach(close);
 
 /** Accepts the only open invitation. */
-async function accept({ page }: Person): Promise<void> {
+async function accept({ page }: Device): Promise<void> {
   const invite = await eventually(async () => {
     const [first] = await page.sharesIncoming();
     expect(first).toBeDefined();
@@ -297,6 +297,17 @@ test("sharing of items and of whole workspaces never nests", async () => {
   await ben.page.shareList(own.id, [{ email: ada.email, role: "viewer" }]);
   const [invite] = await ada.page.sharesIncoming();
   await expect(ada.page.shareAcceptInvite(invite!.id)).rejects.toThrow("into a shared workspace");
+});
+
+test("a workspace isn't shared around a folder that another computer has just accepted", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const tablet = await ada.home.device("tablet");
+  await ada.quit();
+  await shares[0]!.share(ben, ada.email, "viewer");
+  await accept(tablet);
+  await eventually(async () => expect(await tablet.titles()).toContain("Beds"));
+  await ada.start();
+  await expect(ada.page.sharedWorkspaceShare("default")).rejects.toThrow("has shared folders");
 });
 
 test("a shared list that was deleted keeps nobody from sharing their whole workspace", async () => {
