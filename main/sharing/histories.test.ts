@@ -507,6 +507,24 @@ test("whoever is let into a folder gets nothing that was taken out of it before"
   for (const { engine } of [laptop, ...guests]) engine.close();
 });
 
+test("whoever is removed reads nothing more, also if the account's log can't be read then", async () => {
+  const laptop = await device("unread@home.example", generateVaultKey());
+  const email = "sly@home.example";
+  const guest = await device(email, generateVaultKey());
+  laptop.store.create({ id: "F", type: "folder", title: "Garden" });
+  const { collectionId } = await laptop.sharing.shareFolder("F", [{ email, role: "editor" }]);
+  const [invite] = await guest.sharing.listIncomingInvites();
+  await guest.sharing.acceptInvite(invite!.id);
+  await laptop.sharing.reconcileShares();
+  await guest.sharing.refreshShared();
+  const theirs = collectionKeyOf(guest.engine, collectionId);
+  expect(collectionKeyOf(laptop.engine, collectionId)).toEqual(theirs);
+  laptop.engine.readToEnd = async () => "failed";
+  await expect(laptop.sharing.removePerson(collectionId, email)).rejects.toThrow("can't sync");
+  expect(collectionKeyOf(laptop.engine, collectionId)).not.toEqual(theirs);
+  for (const { engine } of [laptop, guest]) engine.close();
+});
+
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const random = randomOf(seed);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;

@@ -77,6 +77,8 @@ interface Memo {
   /** The change has begun and still has to be completed. */
   isOwed?: boolean;
   areKeysNew?: boolean;
+  /** New keys were made, but without having heard of the account's other devices. */
+  hasFirstKeys?: boolean;
 }
 
 /** The value of an `ended:` memo until the user has read the notice. The engine sets it, too. */
@@ -888,7 +890,12 @@ export class SharingManager {
     if (engine.ownsCollection(collectionId)) {
       const rule = engine.ruleOf(collectionId);
       if (!memo.areKeysNew && rule) {
-        await this.#readKeys();
+        await this.#readKeys().catch((error: unknown) => {
+          // The server could let only this fail, and what is written until then needs new keys, too.
+          if (!memo.hasFirstKeys) engine.stopSharing(collectionId);
+          this.#keep({ ...memo, hasFirstKeys: true });
+          throw error;
+        });
         // Every document gets a new key. This also finds documents that another device has added.
         await engine.ensureOwnedCollection(collectionId, rule);
         engine.stopSharing(collectionId);
