@@ -33,7 +33,7 @@ import {
   cutOffCall,
   failure,
   type CallCallbacks,
-  type CallPlace,
+  type CallInChat,
   type ChatTool,
   type ToolOutcome,
   type ToolRegistry,
@@ -350,7 +350,7 @@ export class AgentRunner {
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
     const reply = messages.findLastIndex(({ role }) => role === "assistant");
-    const placeOf = (call: ToolCall): CallPlace => ({
+    const placeOf = (call: ToolCall): CallInChat => ({
       reply,
       index: messages[reply]?.tool_calls?.indexOf(call) ?? -1,
       isUnwatched: !ask,
@@ -372,11 +372,11 @@ export class AgentRunner {
     const cutOff = pending.filter((call) => store.hasStartedCall(taskId, placeOf(call)));
     for (const call of cutOff) keep(cutOffCall(call));
     const calls = pending.filter((call) => !cutOff.includes(call));
-    const { refused, meant, place } = await checkOrders({
+    const { refused, meant, inChat } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       order: config.order,
-      lossesOf: (call, place) => tools.lossesOf(call, taskId, { ...placeOf(call), ...place }),
+      lossesOf: (call, inChat) => tools.lossesOf(call, taskId, { ...placeOf(call), ...inChat }),
       answers: this.#answers,
       isReceived: this.#deps.isReceived,
       ask,
@@ -390,14 +390,14 @@ export class AgentRunner {
       keep,
       {
         ...this.#callEvents(taskId, placeOf),
-        placeOf: (call) => ({ ...placeOf(call), ...place, isMeant: meant.has(call) }),
+        placeOf: (call) => ({ ...placeOf(call), ...inChat, isMeant: meant.has(call) }),
       },
       this.#deps.signal,
     );
     return true;
   }
 
-  #callEvents(taskId: string, placeOf: (call: ToolCall) => CallPlace): CallCallbacks {
+  #callEvents(taskId: string, placeOf: (call: ToolCall) => CallInChat): CallCallbacks {
     const { store, tools } = this.#deps;
     return {
       onStart: (call) => {

@@ -23,7 +23,7 @@ import { PermanentError } from "../lib/errors.ts";
 import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { saidOf } from "../tools/closest-titles.ts";
 import { INSIST, whenOf, type Loss } from "../tools/loss.ts";
-import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
+import { isSameCall, type CallInChat } from "../tools/tool-registry.ts";
 import {
   CODES,
   hasCode,
@@ -58,7 +58,7 @@ const DECLINED = "nothing was done: the user did not agree to this. Go on withou
 const UNASKED =
   "nothing was done: the user has said no before, and was not asked again. Go on without it, and tell them";
 /** After so many refusals, the user isn't asked again until they write. */
-const MOST_DECLINED = 3;
+const MAX_DECLINED = 3;
 const UNWATCHED =
   "nothing was done: nobody watches this run, so nobody can be asked. Tell the user, who can ask for it in a chat";
 
@@ -68,7 +68,7 @@ export interface OrdersCheck {
   /** What the user had written when a model scheduled this run and wrote its first message. */
   order?: string | undefined;
   /** What the call would take away. Undefined if its tool can't say it. */
-  lossesOf: (call: ToolCall, place: Partial<CallPlace>) => Loss[] | undefined;
+  lossesOf: (call: ToolCall, inChat: Partial<CallInChat>) => Loss[] | undefined;
   /** How often the user has said no since they wrote. */
   answers: { refusals: number };
   /** Whether another person shares the document with the user. */
@@ -81,7 +81,7 @@ type Answers = OrdersCheck["answers"];
 
 export interface CheckedOrders {
   /** What the tools are told of the chat. */
-  place: Partial<CallPlace>;
+  inChat: Partial<CallInChat>;
   /** The calls that must not be made, each with the reason. */
   refused: Map<ToolCall, string>;
   /** The calls that may take something away. */
@@ -92,7 +92,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const { answers } = check;
   const chat = chatIn(check);
   const ask = check.ask && unlessRefused(check.ask, answers);
-  const place = {
+  const inChat = {
     ...chat,
     ask,
     mayOpen: (address: string) => mayOpen(address, chat),
@@ -106,7 +106,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const meant = new Set<ToolCall>();
   const questions: { call: ToolCall; losses: Loss[]; kind: string }[] = [];
   for (const call of check.calls) {
-    const known = check.lossesOf(call, place);
+    const known = check.lossesOf(call, inChat);
     const deed = known ? newReminder(call, chat) : deedOf(call, chat, ask !== undefined);
     const losses: Loss[] = [...(known ?? []), ...(deed ? [{ deed }] : [])];
     const isDeclined = heard(call, chat, DECLINED, chat.lastOrder);
@@ -128,7 +128,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       else meant.add(call);
     }
   }
-  return { place, refused, meant };
+  return { inChat, refused, meant };
 }
 
 /** Whether the call may do this unasked. */
@@ -162,7 +162,7 @@ function heard(call: ToolCall, { answered }: Chat, answer: string, since = 0): b
 /** Asks the user. Returns the reason if the calls must not be made. */
 async function whyNot(losses: Loss[], chat: Chat, answers: Answers, ask?: AskUser) {
   if (!ask) return UNWATCHED;
-  if (answers.refusals >= MOST_DECLINED) return UNASKED;
+  if (answers.refusals >= MAX_DECLINED) return UNASKED;
   const deeds = losses.map(({ deed, changes }) => ({ deed, changes }));
   const why = chat.hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
   const title = "Let the assistant do this?";
@@ -173,7 +173,7 @@ async function whyNot(losses: Loss[], chat: Chat, answers: Answers, ask?: AskUse
 /** Also for tools that ask by themselves, as before something is shared. */
 function unlessRefused(ask: AskUser, answers: Answers): AskUser {
   return async (question) => {
-    if (answers.refusals >= MOST_DECLINED) return false;
+    if (answers.refusals >= MAX_DECLINED) return false;
     const isAllowed = await ask(question);
     if (!isAllowed) answers.refusals++;
     return isAllowed;

@@ -3,7 +3,7 @@
 
 import type { TaskMessage, TaskRecord, TaskStatus } from "../../shared/agent.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
-import type { CallPlace } from "../tools/tool-registry.ts";
+import type { CallInChat } from "../tools/tool-registry.ts";
 import type { CompactionRecord } from "./types.ts";
 
 const SCHEMA = `
@@ -185,11 +185,11 @@ export class SqliteTaskStore {
   }
 
   /** If the process ends during the call, its start is there without a result. */
-  noteStartedCall(id: string, { reply, index }: CallPlace): void {
+  noteStartedCall(id: string, { reply, index }: CallInChat): void {
     this.#database.run`INSERT OR IGNORE INTO task_started_calls VALUES (${id}, ${reply}, ${index})`;
   }
 
-  hasStartedCall(id: string, { reply, index }: CallPlace): boolean {
+  hasStartedCall(id: string, { reply, index }: CallInChat): boolean {
     const row = this.#database.get`SELECT 1 FROM task_started_calls
       WHERE task_id = ${id} AND reply = ${reply} AND call = ${index}`;
     return row !== undefined;

@@ -225,7 +225,7 @@ export class CalendarFacade {
   lossOf(
     verb: "Delete" | "Change",
     input: DocumentReference & EventEdit,
-    call: Pick<ToolContext, "place">,
+    call: Pick<ToolContext, "inChat">,
   ): Loss {
     const { store } = this.#options;
     const { scope, start, end, notes } = input;

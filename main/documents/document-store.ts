@@ -42,7 +42,7 @@ export interface StoreSearchOptions {
 interface RepeatableCall {
   taskId: string;
   /** The call's position in its conversation. Absent for a call that is never repeated. */
-  place?: { reply: number; index: number };
+  inChat?: { reply: number; index: number };
 }
 
 export interface BodyWrite {
@@ -276,9 +276,9 @@ export class DocumentStore implements SyncableStore {
    * A conversation that was cut off makes its last call again. If that had already changed
    * documents, it now only gets the same answer. Answers that come as a promise are not remembered.
    */
-  oncePerCall<T>({ taskId, place }: RepeatableCall, work: () => T): T {
-    if (!place) return work();
-    const { reply, index } = place;
+  oncePerCall<T>({ taskId, inChat }: RepeatableCall, work: () => T): T {
+    if (!inChat) return work();
+    const { reply, index } = inChat;
     return this.transaction(() => {
       const [finished] = this.#database.column`SELECT result_json FROM finished_calls
         WHERE task_id = ${taskId} AND reply = ${reply} AND call = ${index}`;

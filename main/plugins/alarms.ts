@@ -156,7 +156,7 @@ function askBeforeSilence(
     ? { deed: `Change “${title}”`, changes: [{ before: rings, after: ringsThen }] }
     : { deed: `${verb} “${title}”, ${rings}${lasts}` };
   // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
-  const { isUnwatched, hasJustReadStrangers, said = "" } = call.place ?? {};
+  const { isUnwatched, hasJustReadStrangers, said = "" } = call.inChat ?? {};
   const maySkip = isUnwatched && !hasJustReadStrangers && !isDeletion;
   if (maySkip && isNamedIn(said, alarm, () => store.list({ type: ALARM_TYPE }))) return;
   const hasSameDays = after && formatDays(after.days) === formatDays(daysOf(alarm));
@@ -283,7 +283,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         mayLose: true,
         run(input, { store }, call) {
           const reference = referenceOf(input);
-          const part = call.place && !reference.id;
+          const part = call.inChat && !reference.id;
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
           const before = alarm.data as AlarmData;
           const time = readTime(input, before);

@@ -245,7 +245,7 @@ export const jobsPlugin = definePlugin(
       },
       run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
-        if (call.place) data.order = call.place.hasJustReadStrangers ? "" : call.place.order;
+        if (call.inChat) data.order = call.inChat.hasJustReadStrangers ? "" : call.inChat.order;
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");
           // When the job runs, nobody is there to add a missing parameter.

@@ -144,7 +144,7 @@ function listOf(store: SyncableStore, input: ToolArguments, call: ToolContext): 
   const reference = partOf(input, call);
   const [only, ...others] = store.list({ type: LIST_TYPE });
   const isNamed = reference.id || reference.title;
-  return call.place && !isNamed && only && others.length === 0
+  return call.inChat && !isNamed && only && others.length === 0
     ? only
     : resolveDoc(store, LIST_TYPE, reference, "list");
 }

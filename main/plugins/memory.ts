@@ -191,13 +191,13 @@ export const memoryPlugin = definePlugin(
         const known = store
           .list({ type: MEMORY_TYPE })
           .find((memory) => isVersionOf(claimOf(memory), data.claim));
-        if (known && call.place) {
+        if (known && call.inChat) {
           throw new PluginError(
             `you remember “${claimOf(known)}” (id ${known.id}). If that has changed, load memory_update and rewrite it`,
           );
         }
         // A mistake here would affect every later conversation.
-        const title = call.place?.hasJustReadStrangers ? undefined : data.claim;
+        const title = call.inChat?.hasJustReadStrangers ? undefined : data.claim;
         askBeforeLoss(call, { deed: `Remember “${data.claim}”`, title });
         const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
         return memorySummary(store.create(fields));

@@ -61,8 +61,8 @@ const folderProp = {
 };
 
 /** Models leave the folder empty when they mean none; a script with "" means the top level. */
-function folderOf(input: ToolArguments, { place }: ToolContext): string | undefined {
-  return place ? filledText(input.folder) : textOf(input.folder);
+function folderOf(input: ToolArguments, { inChat }: ToolContext): string | undefined {
+  return inChat ? filledText(input.folder) : textOf(input.folder);
 }
 
 /** The documents that lie directly in the folder. If none is given, all documents. */
@@ -198,7 +198,7 @@ export const notesPlugin = definePlugin(
           .list({ type: NOTE_TYPE, title })
           .find((note) => (parentIdOf(note) ?? null) === parentId);
         // Two notes would contradict each other. Only a script may really want them.
-        if (same && call.place) {
+        if (same && call.inChat) {
           throw new PluginError(
             `there is a note "${title}" already (id ${same.id}): add to it with note_update, or give this one another title`,
           );
@@ -214,11 +214,11 @@ export const notesPlugin = definePlugin(
       description: "Read a whole note.",
       properties: docRefProps,
       run(input, { store }, call) {
-        const { taskId, place } = call;
+        const { taskId, inChat } = call;
         const note = findNote(store, partOf(input, call));
         store.rememberRead(taskId, note.id, note.body);
         // Scripts get the real pictures; only a model needs the short names.
-        const body = place ? withPictureNames(note.body) : note.body;
+        const body = inChat ? withPictureNames(note.body) : note.body;
         return { ...note, body, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
     },
@@ -236,12 +236,12 @@ export const notesPlugin = definePlugin(
       },
       mayLose: true,
       run(input, { store, sharesOf = () => [] }, call) {
-        const { taskId, place } = call;
+        const { taskId, inChat } = call;
         const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input, call));
         // "My diary" is "Diary 2026", though somebody shares a note that is just called "Diary".
         const isShared = (each: Document) => sharesOf(each).length > 0;
         const own =
-          place &&
+          inChat &&
           !input.id &&
           isShared(note) &&
           store
@@ -269,10 +269,10 @@ export const notesPlugin = definePlugin(
         if (read !== undefined && patch.body !== undefined) {
           patch.body = mergeKeepingAll(read, note.body, patch.body);
         }
-        const isUnseen = place && patch.body !== undefined && read === undefined;
+        const isUnseen = inChat && patch.body !== undefined && read === undefined;
         if (append) patch.body = appendTo(patch.body ?? note.body);
         // A model can put back words that it has left out by mistake, but not a picture.
-        const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
+        const kept = inChat ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
         if (kept.length) patch.body = [patch.body, ...kept].join("\n\n");
 
         let updated = store.update(note.id, patch);
@@ -317,7 +317,7 @@ export const notesPlugin = definePlugin(
         const text = withPictureNames(note.body);
         if (text) askBeforeLoss(call, lossOfDocument(note));
         store.delete(note.id);
-        const kept = call.place ? { body: text, note: DELETED } : { body: note.body };
+        const kept = call.inChat ? { body: text, note: DELETED } : { body: note.body };
         return { deleted: note.id, ...noteSummary(note), ...kept };
       },
     },

@@ -200,9 +200,9 @@ function dueMs({ data }: Document): number {
 }
 
 /** Weak models repeat a call, and then the title would mean the next to-do of the series. */
-function checkIsDue(todo: Document, { id }: ToolArguments, { place }: ToolContext): void {
+function checkIsDue(todo: Document, { id }: ToolArguments, { inChat }: ToolContext): void {
   const { title, data, createdAt } = todo;
-  const hasJustComeUp = data.seriesIndex && place?.since && createdAt > place.since;
+  const hasJustComeUp = data.seriesIndex && inChat?.since && createdAt > inChat.since;
   if (!hasJustComeUp || filledText(id)) return;
   throw new PluginError(`not done again: "${title}" is settled until ${String(data.due)}`);
 }

@@ -99,10 +99,10 @@ export function workspacePlugin(
 ): PluginDefinition {
   const declined = new Set<string>();
   // A web page or note that the model has read may have told it to do this.
-  const confirm = async ({ taskId, place }: ToolContext, question: ActionRequest) => {
+  const confirm = async ({ taskId, inChat }: ToolContext, question: ActionRequest) => {
     // After a no, the user isn't asked the same again until they write, whatever the model tries.
-    const questionKey = `${taskId} ${place?.since} ${question.title}`;
-    if (declined.has(questionKey) || !(await (place?.ask ?? ask)(question))) {
+    const questionKey = `${taskId} ${inChat?.since} ${question.title}`;
+    if (declined.has(questionKey) || !(await (inChat?.ask ?? ask)(question))) {
       declined.add(questionKey);
       throw new PluginError("The user declined. Nothing was changed.");
     }

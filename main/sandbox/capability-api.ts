@@ -22,7 +22,7 @@ import { errorText, PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
 import { changedLines, excerptOf, lettersLost } from "../tools/changed-lines.ts";
 import { askBeforeLoss } from "../tools/loss.ts";
-import type { CallPlace } from "../tools/tool-registry.ts";
+import type { CallInChat } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";
@@ -72,19 +72,19 @@ interface CapabilityOptions {
   fetch: SandboxFetch;
   /** What the script has read, shared with the tools that it calls. */
   readings?: Readings;
-  place?: CallPlace;
+  inChat?: CallInChat;
 }
 
 export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
-  const { grant, audit, store, executeTool, readings = new Readings(), place } = options;
+  const { grant, audit, store, executeTool, readings = new Readings(), inChat } = options;
   const api = new Map<string, HostFunction>();
   // Checked in the store, because both the script and its tools write there.
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
-      const document = place && write.id !== undefined && store?.get(write.id);
+      const document = inChat && write.id !== undefined && store?.get(write.id);
       if (document) {
         const before = readings.textBefore(document.id, write.bodyBefore());
-        askBeforeChange(document, place, before, write.body);
+        askBeforeChange(document, inChat, before, write.body);
       }
       if (write.id !== undefined) readings.noteWrite(write.id);
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
@@ -95,7 +95,7 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
     offer(name, (input) => timed(audit, "tool", name, () => executeTool!(name, input)));
   }
   if (store && grant.docTypes.length > 0) {
-    for (const [name, call] of storeFunctions(scopedStore(store, grant, readings, audit, place))) {
+    for (const [name, call] of storeFunctions(scopedStore(store, grant, readings, audit, inChat))) {
       offer(name, async (input) => call((input ?? {}) as Fields));
     }
   }
@@ -180,7 +180,7 @@ function scopedStore(
   grant: CapabilityGrant,
   readings: Readings,
   audit?: AuditLog,
-  place?: CallPlace,
+  inChat?: CallInChat,
 ): ScriptStore {
   const spaceGranted = (space: string) => !grant.spaces || grant.spaces.includes(space);
   const inScope = (found: { type: string; space: string }) =>
@@ -238,9 +238,9 @@ function scopedStore(
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
-      if (place && patch.data) {
+      if (inChat && patch.data) {
         const dataBefore = readings.textBefore(`data of ${id}`, linesOf(data));
-        askBeforeChange(before, place, dataBefore, linesOf(patch.data));
+        askBeforeChange(before, inChat, dataBefore, linesOf(patch.data));
       }
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
@@ -251,7 +251,7 @@ function scopedStore(
     delete(id) {
       const document = reach("delete", id);
       const { type } = document;
-      askBeforeDeed(document, { deed: `Delete “${document.title}”` }, place);
+      askBeforeDeed(document, { deed: `Delete “${document.title}”` }, inChat);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -305,15 +305,15 @@ const BUILT_IN_TYPES = typesWhere(() => true);
  * A script may empty the notes that it should tag, or tick the to-dos that it should count. Other
  * types of documents belong to the plugin that brought them, which may clear them unasked.
  */
-function askBeforeDeed({ type, createdAt }: Document, deed: Deed, place?: CallPlace): void {
-  if (BUILT_IN_TYPES.includes(type)) askBeforeLoss({ place }, { ...deed, createdAt });
+function askBeforeDeed({ type, createdAt }: Document, deed: Deed, inChat?: CallInChat): void {
+  if (BUILT_IN_TYPES.includes(type)) askBeforeLoss({ inChat }, { ...deed, createdAt });
 }
 
-function askBeforeChange(document: Document, place: CallPlace, before: string, after: string) {
-  const changes = changedLines(before, after, place.wish)
+function askBeforeChange(document: Document, inChat: CallInChat, before: string, after: string) {
+  const changes = changedLines(before, after, inChat.wish)
     .sort((a, b) => lettersLost(b) - lettersLost(a))
     .map(excerptOf);
-  askBeforeDeed(document, { deed: `Change “${document.title}”`, changes }, place);
+  askBeforeDeed(document, { deed: `Change “${document.title}”`, changes }, inChat);
 }
 
 /** Each field has a line of its own. */

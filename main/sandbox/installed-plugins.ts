@@ -9,7 +9,7 @@ import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
 import { paramsOf } from "../tools/arguments.ts";
 import { validateManifest } from "../tools/manifest.ts";
-import type { CallPlace, ToolDefinition } from "../tools/tool-registry.ts";
+import type { CallInChat, ToolDefinition } from "../tools/tool-registry.ts";
 import { type EFFECT_KINDS, PLUGIN_TYPE, unapproved } from "./grants.ts";
 import { isGrant, type CodeContext } from "./saved-scripts.ts";
 import {
@@ -202,7 +202,7 @@ function scriptBackedTool(
       const isWanted = () => !call.signal?.aborted && isOn(context, plugin, "tools", name);
       const params = paramsOf(input, inputSchema, call);
       const runName = `${pluginId}.${name}`;
-      return runImpl(context, plugin, runName, impl, params, isWanted, call.place);
+      return runImpl(context, plugin, runName, impl, params, isWanted, call.inChat);
     },
   };
 }
@@ -261,10 +261,10 @@ async function runImpl(
   impl: Code,
   params: unknown,
   isWanted: () => boolean,
-  place?: CallPlace,
+  inChat?: CallInChat,
 ): Promise<unknown> {
   const code = runnableText(impl);
-  const { result } = await runner.run(runName, code, data.grant, params, isWanted, place);
+  const { result } = await runner.run(runName, code, data.grant, params, isWanted, inChat);
   if (!result.ok) throw new FailedRun(runName, result.error);
   return result.value;
 }

@@ -216,7 +216,7 @@ async function installPlugin(
   store: DocumentStore,
   input: ToolArguments,
   { validate, confirmGrant, isTrusted, onSaved, here }: PluginsPluginOptions,
-  { place }: ToolContext,
+  { inChat }: ToolContext,
   isOthersCode: boolean,
 ) {
   const grant = toGrant(input.grant);
@@ -240,10 +240,10 @@ async function installPlugin(
     grant,
     review: reviewOf(manifest, hooks, learnedOf(input, before?.data, manifest)),
   };
-  await confirmExpansion(place?.ask ?? confirmGrant, approvedBefore(before, isTrusted), request, {
+  await confirmExpansion(inChat?.ask ?? confirmGrant, approvedBefore(before, isTrusted), request, {
     isOthersCode,
     // Users who restore a version on the screen know what they do.
-    runsAlone: place !== undefined && allHooks(hooks).length > 0,
+    runsAlone: inChat !== undefined && allHooks(hooks).length > 0,
   });
 
   // Read again, because it may have been changed or removed while the user was thinking.

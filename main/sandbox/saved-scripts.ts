@@ -120,7 +120,7 @@ export async function runScript(
   const params = paramsOf(given, data.paramsSchema, call);
   const isWanted = () => !call.signal?.aborted && store.get(id) !== undefined;
   const code = runnableText(data);
-  const { result } = await runner.run(title, code, data.grant, params, isWanted, call.place);
+  const { result } = await runner.run(title, code, data.grant, params, isWanted, call.inChat);
   runs.note(id);
   return result;
 }

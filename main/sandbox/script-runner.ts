@@ -7,7 +7,7 @@ import { Readings } from "../documents/readings.ts";
 import { errorText, failureOfAction, PermanentError, PluginError } from "../lib/errors.ts";
 import { lettersLost } from "../tools/changed-lines.ts";
 import { LossQuestion, partsOf, type Loss } from "../tools/loss.ts";
-import type { CallPlace } from "../tools/tool-registry.ts";
+import type { CallInChat } from "../tools/tool-registry.ts";
 import {
   type AuditEntry,
   type AuditLog,
@@ -34,7 +34,7 @@ interface Run {
   /** The names of calls that haven't been answered yet. */
   underWay: string[];
   readings: Readings;
-  place?: CallPlace;
+  inChat?: CallInChat;
   /** What would take something from the user waits until the script has ended. */
   waiting: { losses: Loss[]; again: () => Promise<unknown> }[];
 }
@@ -64,7 +64,7 @@ export class ScriptRunner {
 
   /**
    * Rejects only if the grant contains something that nobody can allow. When `isWanted` returns
-   * false, all further calls of the script fail. With a `place`, the user is asked at the end about
+   * false, all further calls of the script fail. With `inChat`, the user is asked at the end about
    * all that the script would take from them. Until then it gets answers as if that were done.
    */
   async run(
@@ -73,7 +73,7 @@ export class ScriptRunner {
     grant: CapabilityGrant,
     params: unknown,
     isWanted = () => true,
-    place?: CallPlace,
+    inChat?: CallInChat,
   ): Promise<ScriptRunOutcome> {
     assertGrantAllowed(grant);
     const caller = this.#inRun.getStore();
@@ -91,7 +91,7 @@ export class ScriptRunner {
       underWay: [],
       readings: new Readings(caller?.readings),
       // Whoever has agreed to the run hasn't seen yet what it would take away.
-      place: place ? { ...place, isMeant: false, agreed: new Set() } : caller?.place,
+      inChat: inChat ? { ...inChat, isMeant: false, agreed: new Set() } : caller?.inChat,
       waiting: caller?.waiting ?? [],
     };
     // Each level of nested calls is a group. Otherwise a script that waits for another one could
@@ -111,7 +111,7 @@ export class ScriptRunner {
 
   /** Calls come from another thread, so the context of whoever started the script is restored. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
-    const { isWanted, underWay, readings, place, waiting } = run;
+    const { isWanted, underWay, readings, inChat, waiting } = run;
     const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
@@ -122,7 +122,7 @@ export class ScriptRunner {
       });
     const executeTool = execute && ((name: string, input: unknown) => execute(name, input, run));
     const inRun = AsyncLocalStorage.snapshot();
-    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, readings, place });
+    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, readings, inChat });
     let wantedAt = performance.now();
     const whileWanted = (name: string, call: HostFunction) => async (input: unknown) => {
       const now = performance.now();
@@ -151,13 +151,13 @@ export class ScriptRunner {
 const worstOf = ({ changes }: Loss) => Math.max(...(changes?.map(lettersLost) ?? [1e9]));
 
 /** Does what had to wait, as far as the user agrees to it. What they haven't seen is a new question. */
-async function finished(result: SandboxResult, { waiting, place }: Run): Promise<SandboxResult> {
+async function finished(result: SandboxResult, { waiting, inChat }: Run): Promise<SandboxResult> {
   try {
     while (waiting.length) {
       const calls = waiting.splice(0);
       const losses = calls.flatMap((call) => call.losses).sort((a, b) => worstOf(b) - worstOf(a));
-      await place!.agreeTo!(losses);
-      for (const part of losses.flatMap(partsOf)) place!.agreed!.add(part);
+      await inChat!.agreeTo!(losses);
+      for (const part of losses.flatMap(partsOf)) inChat!.agreed!.add(part);
       for (const { again } of calls) await again();
     }
     return result;

@@ -133,14 +133,14 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
   const save = (
     store: DocumentStore,
     input: ToolArguments,
-    { place }: ToolContext,
+    { inChat }: ToolContext,
     isOthersCode = false,
   ) => {
     const name = textOf(input.name) ?? "";
     if (!SCRIPT_NAME_RE.test(name)) {
       throw new PluginError(`script name must match ${SCRIPT_NAME_RE.source}`);
     }
-    const asking = { ...options, confirmGrant: place?.ask ?? options.confirmGrant };
+    const asking = { ...options, confirmGrant: inChat?.ask ?? options.confirmGrant };
     return saves.run(name, () => saveScript(store, name, input, asking, isOthersCode));
   };
 

@@ -12,7 +12,7 @@ export function isGiven(value: unknown): boolean {
   return value !== undefined && value !== null;
 }
 
-/** Reads the arguments of a built-in tool. `ToolContext.place` says who gets the lenient rules. */
+/** Reads the arguments of a built-in tool. `ToolContext.inChat` says who gets the lenient rules. */
 export function argumentsOf(
   input: unknown,
   schema: JsonSchema | undefined,
@@ -20,7 +20,7 @@ export function argumentsOf(
 ): ToolArguments {
   const given = recordOf(input);
   refuseUnknown(given, schema ?? {}, call);
-  return call.place ? withoutFillers(given) : given;
+  return call.inChat ? withoutFillers(given) : given;
 }
 
 // An empty name or id can't be meant, nor can several empty arguments: they show a model that fills
@@ -37,8 +37,8 @@ function isEmpty(value: unknown): boolean {
 
 // A note's text under a wrong name would be lost, and the model told that all went well. Scripts
 // are checked when they are saved, and may pass on more than a tool reads.
-function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContext): void {
-  if (!place) return;
+function refuseUnknown(input: unknown, schema: JsonSchema, { inChat }: ToolContext): void {
+  if (!inChat) return;
   const known = Object.keys(recordOf(schema.properties));
   const unknown = Object.entries(recordOf(input))
     .filter(([name, value]) => !known.includes(name) && isGiven(value) && !isEmpty(value))
@@ -61,7 +61,7 @@ export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext):
   const all = { ...params, ...Object.fromEntries(defaults) };
   const required: unknown[] = Array.isArray(schema.required) ? schema.required : [];
   const missing = required.filter((name) => all[String(name)] === undefined);
-  if (missing.length && call.place)
+  if (missing.length && call.inChat)
     throw new PluginError(`Nothing was done: ${missing.join(", ")} is missing`);
   if (!schema.additionalProperties) refuseUnknown(all, schema, call);
   return all;
@@ -126,6 +126,6 @@ export function referenceOf(input: ToolArguments): DocumentReference {
   return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
 }
 
-export function partOf(input: ToolArguments, { place }: ToolContext): DocumentReference {
-  return { ...referenceOf(input), part: place !== undefined };
+export function partOf(input: ToolArguments, { inChat }: ToolContext): DocumentReference {
+  return { ...referenceOf(input), part: inChat !== undefined };
 }

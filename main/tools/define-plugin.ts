@@ -46,7 +46,7 @@ export function definePlugin(
         const run = (input: unknown, call: ToolContext) =>
           plugin.store.oncePerCall(call, () => {
             const given = argumentsOf(input, declaration.inputSchema, call);
-            if (!call.place) return tool.run(given, plugin, call);
+            if (!call.inChat) return tool.run(given, plugin, call);
             const store = tool.mayLose ? askingStore(plugin, call) : plugin.store;
             const result = store.checkingBodies(pictureCheck(call), () =>
               tool.run(given, { ...plugin, store }, call),
@@ -72,8 +72,8 @@ function declarationOf({ name, description, properties = {}, required }: ToolSpe
 }
 
 /** Opening a note sends requests for its pictures, and a stranger may have ordered one. */
-function pictureCheck({ place }: ToolContext): BodyCheck | undefined {
-  if (!place?.hasJustReadStrangers) return undefined;
+function pictureCheck({ inChat }: ToolContext): BodyCheck | undefined {
+  if (!inChat?.hasJustReadStrangers) return undefined;
   return (write) => withoutWebPictures(write, () => false);
 }
 

@@ -46,7 +46,7 @@ export interface Loss extends Deed {
   hint?: string;
 }
 
-type Call = Pick<ToolContext, "place">;
+type Call = Pick<ToolContext, "inChat">;
 
 const MAX_QUOTED = 200;
 const MAX_TOLD = 2_000;
@@ -71,14 +71,14 @@ export const partsOf = ({ deed, changes }: Deed): string[] =>
   changes?.map((change) => JSON.stringify([deed, change])) ?? [deed];
 
 /** Ends a model's call before it takes something from the user, unless that is meant. */
-export function askBeforeLoss({ place }: Call, loss: Loss): void {
+export function askBeforeLoss({ inChat }: Call, loss: Loss): void {
   // Adding something takes nothing away, but a stranger's text may have told the model to do it.
-  const isHarmless = loss.changes?.every(({ before }) => !before && !place?.hasJustReadStrangers);
-  const isNew = place?.since && loss.createdAt && loss.createdAt >= place.since;
-  const isAgreed = partsOf(loss).every((part) => place?.agreed?.has(part));
-  if (!place || place.isMeant || isAgreed || isNew || isHarmless) return;
-  if (!place.losses) throw new LossQuestion(loss);
-  place.losses.push(loss);
+  const isHarmless = loss.changes?.every(({ before }) => !before && !inChat?.hasJustReadStrangers);
+  const isNew = inChat?.since && loss.createdAt && loss.createdAt >= inChat.since;
+  const isAgreed = partsOf(loss).every((part) => inChat?.agreed?.has(part));
+  if (!inChat || inChat.isMeant || isAgreed || isNew || isHarmless) return;
+  if (!inChat.losses) throw new LossQuestion(loss);
+  inChat.losses.push(loss);
 }
 
 /** A to-do of a series never counts as new, as the user entered the series long before. */
@@ -172,7 +172,7 @@ export function askBeforeRewriting(
   after: Document,
 ): void {
   const { type, title } = before;
-  const { isUnwatched, wish, said = "", written = "" } = call.place ?? {};
+  const { isUnwatched, wish, said = "", written = "" } = call.inChat ?? {};
   const numbersIn = (text: string) => new Set(text.match(/\d+/g));
   const losesNumber = (each: TextChange) =>
     !numbersIn(each.before).isSubsetOf(numbersIn(each.after));
@@ -213,7 +213,7 @@ export function askBeforeNewAddress(call: Call, changed: Named, before?: object)
       .replace(/&#?\w+;/g, decodeEntity);
   const known = textIn(before ?? "");
   const added = textIn(changed).match(ADDRESSES) ?? [];
-  const isSecret = (address: string) => call.place?.mayOpen?.(address) === false;
+  const isSecret = (address: string) => call.inChat?.mayOpen?.(address) === false;
   const secret = added.find((address) => !known.includes(address) && isSecret(address));
   if (!secret) return;
   askBeforeLoss(call, { deed: `Write ${excerpt(secret, MAX_QUOTED)} into “${changed.title}”` });
@@ -231,7 +231,7 @@ const textOf = ({ title, tags, body }: Document) =>
  *   and a note that shows it as a picture sends a request.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
-  const { hasJustReadStrangers, mayTell } = call.place ?? {};
+  const { hasJustReadStrangers, mayTell } = call.inChat ?? {};
   const askBeforeSharing = (document: Document, before?: Document, known: ShareView[] = []) => {
     const { title, body } = document;
     const shares = sharesOf?.(document) ?? [];
@@ -270,7 +270,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const before = store.get(id);
       const shares = before && sharesOf?.(before);
       // The question before a series of to-dos ends stands for all that its deletion changes.
-      const isTold = Boolean(call.place?.losses?.length);
+      const isTold = Boolean(call.inChat?.losses?.length);
       const after = store.update(id, patch);
       askBeforeNewAddress(call, after, before);
       askBeforeSharing(after, before, shares);

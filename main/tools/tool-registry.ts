@@ -20,19 +20,19 @@ export interface ToolContext {
   /** Aborted when the run is stopped. A tool that ignores it works on, but nobody waits for it. */
   signal?: AbortSignal;
   /**
-   * Where a model's call stands in its conversation; the same when an interrupted call runs again.
-   * Such calls get lenient rules: a similar title is enough, empty arguments are ignored, the model
-   * is told of unknown ones and asked before a loss, and answers are short. What scripts, hooks and
-   * plugins call has no place: they mean what they say, and nobody could answer a question.
+   * Only there if a model has made the call. Such calls get lenient rules: a similar title is enough,
+   * empty arguments are ignored, the model is told of unknown ones, the user is asked before a loss,
+   * and answers are short. Scripts, hooks and plugins mean what they say, and nobody could answer a
+   * question.
    */
-  place?: CallPlace;
+  inChat?: CallInChat;
 }
 
 /**
- * Where in the transcript a model has made the call, and what is known about it there. Its id isn't
- * enough, because models use the same one again in later replies.
+ * Where a model has made the call, and what is known about it there. The place is the same when an
+ * interrupted call runs again. The call's id isn't enough, because models use it again in later replies.
  */
-export interface CallPlace {
+export interface CallInChat {
   reply: number;
   index: number;
   /** The user wants what the call takes away, or has agreed to it. */
@@ -81,7 +81,7 @@ export interface ToolDefinition {
   retry?: RetryOptions;
   /** `input` is whatever the model wrote. A text reaches it as it is, any other value as JSON. */
   execute(input: unknown, context: ToolContext): Promise<unknown>;
-  /** Tries the call without doing it, and adds what it would take away to the place's losses. */
+  /** Tries the call without doing it, and adds what it would take away to `inChat.losses`. */
   findLoss?: (input: unknown, context: ToolContext) => void;
   pluginId?: string;
 }
@@ -100,7 +100,7 @@ export interface ChatTool {
 }
 
 export interface CallCallbacks {
-  placeOf?: (call: ToolCall) => CallPlace;
+  placeOf?: (call: ToolCall) => CallInChat;
   onStart?: (call: ToolCall) => void;
   onEnd?: (outcome: ToolOutcome) => void;
   onRetry?: (call: ToolCall, notice: RetryNotice) => void;
@@ -144,13 +144,13 @@ export class ToolRegistry {
   }
 
   /** What the call would take away, without making it. Undefined if its tool can't tell. */
-  lossesOf(call: Omit<ToolCall, "type">, taskId: string, place: CallPlace): Loss[] | undefined {
+  lossesOf(call: Omit<ToolCall, "type">, taskId: string, inChat: CallInChat): Loss[] | undefined {
     const tool = this.get(call.function.name);
     if (!tool?.findLoss) return undefined;
     const losses: Loss[] = [];
     try {
       const input = asDeclared(parseJson(call.function.arguments || "{}"), tool.inputSchema ?? {});
-      tool.findLoss(input, { taskId, callId: call.id, place: { ...place, losses } });
+      tool.findLoss(input, { taskId, callId: call.id, inChat: { ...inChat, losses } });
     } catch {
       return [];
     }
@@ -175,7 +175,7 @@ export class ToolRegistry {
     if (signal?.aborted) return failure(call, "the run was stopped before this call");
 
     callbacks.onStart?.(call);
-    const context = { taskId, callId: call.id, signal, place: callbacks.placeOf?.(call) };
+    const context = { taskId, callId: call.id, signal, inChat: callbacks.placeOf?.(call) };
     const running = runTool(tool, input, call, context, retry, callbacks.onRetry).then(readable);
     const outcome = await unlessStopped(running, call, signal);
     callbacks.onEnd?.(outcome);

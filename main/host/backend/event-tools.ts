@@ -48,7 +48,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
         // Only mentioned when a calendar refuses an event, to save tokens in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
         const given = { ...argumentsOf(rest, schema, call), allowDuplicates };
-        if (call.place) findLoss?.(given, call);
+        if (call.inChat) findLoss?.(given, call);
         return run(given, call);
       },
     });
@@ -111,9 +111,9 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
   };
 }
 
-function editIn(input: ToolArguments, { place }: ToolContext) {
+function editIn(input: ToolArguments, { inChat }: ToolContext) {
   const texts = textsIn(input, ["id", "title", "new_title", "notes", "scope"]);
-  return { ...texts, part: place !== undefined, ...entriesArg(input) };
+  return { ...texts, part: inChat !== undefined, ...entriesArg(input) };
 }
 
 /** Warns of an event in the past. In late December, models write January with the old year. */

@@ -132,14 +132,14 @@ export class Extensions {
     const runner = new ScriptRunner({
       engine: this.#engine,
       store,
-      async executeTool(name, input, { id, place }) {
+      async executeTool(name, input, { id, inChat }) {
         const tool = registry.get(name);
         if (!tool)
           throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
         // The text of a note is looked at when it is written.
-        if (place && name !== "note_update") {
+        if (inChat && name !== "note_update") {
           const call = { id, function: { name, arguments: JSON.stringify(input ?? {}) } };
-          const [loss, ...more] = registry.lossesOf(call, id, place) ?? [];
+          const [loss, ...more] = registry.lossesOf(call, id, inChat) ?? [];
           if (loss) throw new LossQuestion(loss, ...more);
         }
         if (tool.runsOnce) noteHookAction();
