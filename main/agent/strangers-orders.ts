@@ -248,7 +248,6 @@ function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
 }
 
 interface Chat extends KnownTexts, Order {
-  /** The newest message of the user, and all that they have written. */
   order: string;
   said: string;
   written: string;
@@ -281,7 +280,8 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
   const was = changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []).join("\n");
   const isFromStrangers = first === "";
   return {
-    order,
+    // "Every day", "At what time?", "At six": two messages may be one order.
+    order: [...users.slice(-2, -1).map(({ content }) => content), order].join("\n"),
     lastOrder,
     said: said.join("\n"),
     written: answered.flatMap(({ call }) => Object.values(argumentsOf(call))).join("\n"),

@@ -55,8 +55,9 @@ export interface CallInChat {
   said?: string;
   /** All that the model has written in its calls. */
   written?: string;
-  /** The newest message of the user, and what it orders. */
+  /** The user's last two messages, with which they may have ordered a job. */
   order?: string;
+  /** What their newest message orders. */
   wish?: string;
   /** False for a text that says what only the user's own documents say. */
   mayTell?: (text: string) => boolean;

@@ -1117,6 +1117,23 @@ test("so does the tool of a plugin, but not for what the plugin has brought", as
   expect(await page.docsList({ type: "note" })).toHaveLength(3);
 });
 
+test("two messages may order a job together", async () => {
+  await page.docsCreate({ type: "todo", title: "Plants", data: { status: "open" } });
+  model.reply({ text: "When?" });
+  const { id: conversationId } = await page.chatSend({ text: "Tick the plants every day" });
+  const prompt = "Tick the to-do for today";
+  const at = new Date(Date.now() + 1_000).toISOString();
+  model.reply(
+    { when: `${prompt}\n`, calls: [{ name: "todo_complete", arguments: { title: "Plants" } }] },
+    { calls: [{ name: "job_schedule", arguments: { prompt, at } }] },
+    { text: "Done" },
+  );
+  await page.chatSend({ conversationId, text: "Now" });
+  await expect.poll(async () => (await page.docsList({ type: "job" }))[0]?.data.runs).toBe(1);
+  const plants = await page.docsList({ type: "todo", title: "Plants" });
+  expect(plants).toMatchObject([{ data: { status: "done" } }]);
+});
+
 test("a job deletes nothing, changes only what the user has named when ordering it, and says so", async () => {
   shell.answers.button = 0;
   const grant = { doc_types: ["note"] };
