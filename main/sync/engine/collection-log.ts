@@ -48,6 +48,7 @@ import {
   renewDocKey,
   route,
   sharesSentTo,
+  sharesStillWith,
   sendAgain,
 } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
@@ -107,7 +108,9 @@ async function sendUnderNewKeys(engine: EngineContext, id: string): Promise<void
   await inSlices(engine, waiting, (row) => {
     const record = decodeRecord(row.data);
     const { kind, docId, gen } = record;
-    if (kind !== "change" || gen >= maxGen(engine, docId)) return;
+    // If its owner has taken the document out, no newer key comes, and the change stays private.
+    const isOut = isReceived(engine, docId) && !sharesStillWith(engine, docId).includes(id);
+    if (kind !== "change" || (gen >= maxGen(engine, docId) && !isOut)) return;
     try {
       const saved = database.readState(docId)?.state;
       const change = openChange(engine, record);

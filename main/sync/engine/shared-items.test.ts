@@ -223,6 +223,30 @@ test("who was removed reads nothing new, and a waiting edit stops nothing else",
   expect(ada.store.get("in")?.title).toBe("Secret");
 });
 
+test("after a new invite, a waiting edit of what was taken out stops nothing else", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.create(aNote("other", "Paths", FOLDER));
+  await sync(ada, ben);
+  const { transport } = ben;
+  const { pushCollectionChanges } = transport;
+  transport.pushCollectionChanges = () => Promise.reject(new Error("offline"));
+  ben.store.update("in", { body: "late" });
+  await ben.engine.syncNow();
+  transport.pushCollectionChanges = pushCollectionChanges;
+  await ada.transport.revokeGrant("c", ben.accountId);
+  ada.engine.stopSharing("c");
+  await sync(ada);
+  ada.store.update("in", { data: {} });
+  ada.engine.stopSharing("c");
+  await sync(ada);
+  await share(ada, ben, "ben", "editor");
+  ben.store.update("other", { body: "gravel" });
+  await ben.engine.syncNow();
+  await sync(ben, ada);
+  expect(ada.store.get("other")?.body).toBe("gravel");
+  expect([ada, ben].map(({ store }) => store.get("in")?.body)).toEqual(["", "late"]);
+});
+
 test("who was removed writes nothing more, also if they can sign in as the owner", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const cleo = await join("cleo");
