@@ -478,14 +478,23 @@ test("when the last guest has gone, late words still come, and the folder can be
 test("whoever is let into a folder gets nothing that was taken out of it before", async () => {
   const laptop = await device("surprise@home.example", generateVaultKey());
   laptop.store.create({ id: "F", type: "folder", title: "Garden" });
-  for (const id of ["Tools", "Surprise"]) {
+  for (const id of ["Tools", "Surprise", "Cake"]) {
     laptop.store.create({ id, type: "note", title: id, data: { parentId: "F" } });
   }
-  const letIn = async (email: string) => {
+  const takeOut = (id: string) => laptop.store.update(id, { data: {} });
+  const letIn = async (email: string, meanwhile?: string) => {
     const guest = await device(email, generateVaultKey());
     await laptop.sharing.shareFolder("F", [{ email, role: "editor" }]);
     const [invite] = await guest.sharing.listIncomingInvites();
     await guest.sharing.acceptInvite(invite!.id);
+    if (meanwhile) {
+      const { transport, sharing } = laptop;
+      const { createGrant } = transport;
+      transport.createGrant = () => Promise.reject(new Error("busy"));
+      await expect(sharing.reconcileShares()).rejects.toThrow("busy");
+      transport.createGrant = createGrant;
+      takeOut(meanwhile);
+    }
     await laptop.sharing.reconcileShares();
     await laptop.engine.syncNow();
     await guest.sharing.refreshShared();
@@ -493,9 +502,9 @@ test("whoever is let into a folder gets nothing that was taken out of it before"
     return guest;
   };
   const guests = [await letIn("eve@home.example")];
-  laptop.store.update("Surprise", { data: {} });
+  takeOut("Surprise");
   await laptop.engine.syncNow();
-  guests.push(await letIn("cleo@home.example"));
+  guests.push(await letIn("cleo@home.example", "Cake"));
   laptop.store.update("Tools", { body: "A rake" });
   await laptop.engine.syncNow();
   for (const { sharing, engine, store } of guests) {
@@ -503,27 +512,31 @@ test("whoever is let into a folder gets nothing that was taken out of it before"
     await engine.syncNow();
     expect(store.get("Tools")?.body).toBe("A rake");
   }
-  expect(guests.map(({ store }) => store.get("Surprise")?.title)).toEqual(["Surprise", undefined]);
+  const titles = guests.map(({ store }) => store.list({ type: "note" }).map(({ title }) => title));
+  expect(titles.map((all) => all.sort())).toEqual([["Cake", "Surprise", "Tools"], ["Tools"]]);
   for (const { engine } of [laptop, ...guests]) engine.close();
 });
 
-test("whoever is removed reads nothing more, also if the account's log can't be read then", async () => {
-  const laptop = await device("unread@home.example", generateVaultKey());
-  const email = "sly@home.example";
-  const guest = await device(email, generateVaultKey());
-  laptop.store.create({ id: "F", type: "folder", title: "Garden" });
-  const { collectionId } = await laptop.sharing.shareFolder("F", [{ email, role: "editor" }]);
-  const [invite] = await guest.sharing.listIncomingInvites();
-  await guest.sharing.acceptInvite(invite!.id);
-  await laptop.sharing.reconcileShares();
-  await guest.sharing.refreshShared();
-  const theirs = collectionKeyOf(guest.engine, collectionId);
-  expect(collectionKeyOf(laptop.engine, collectionId)).toEqual(theirs);
-  laptop.engine.readToEnd = async () => "failed";
-  await expect(laptop.sharing.removePerson(collectionId, email)).rejects.toThrow("can't sync");
-  expect(collectionKeyOf(laptop.engine, collectionId)).not.toEqual(theirs);
-  for (const { engine } of [laptop, guest]) engine.close();
-});
+test.each(["readToEnd", "ensureOwnedCollection"] as const)(
+  "whoever is removed reads nothing more, also if %s fails then",
+  async (step) => {
+    const laptop = await device(`${step}@home.example`, generateVaultKey());
+    const email = `sly-${step}@home.example`;
+    const guest = await device(email, generateVaultKey());
+    laptop.store.create({ id: "F", type: "folder", title: "Garden" });
+    const { collectionId } = await laptop.sharing.shareFolder("F", [{ email, role: "editor" }]);
+    const [invite] = await guest.sharing.listIncomingInvites();
+    await guest.sharing.acceptInvite(invite!.id);
+    await laptop.sharing.reconcileShares();
+    await guest.sharing.refreshShared();
+    const theirs = collectionKeyOf(guest.engine, collectionId);
+    expect(collectionKeyOf(laptop.engine, collectionId)).toEqual(theirs);
+    Object.assign(laptop.engine, { [step]: () => Promise.reject(new Error("busy")) });
+    await expect(laptop.sharing.removePerson(collectionId, email)).rejects.toThrow("busy");
+    expect(collectionKeyOf(laptop.engine, collectionId)).not.toEqual(theirs);
+    for (const { engine } of [laptop, guest]) engine.close();
+  },
+);
 
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const random = randomOf(seed);

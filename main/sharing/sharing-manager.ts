@@ -77,6 +77,8 @@ interface Memo {
   /** The change has begun and still has to be completed. */
   isOwed?: boolean;
   areKeysNew?: boolean;
+  /** What had been taken out when new keys were made for this person. */
+  keysSince?: string;
   /** New keys were made, but without having heard of the account's other devices. */
   hasFirstKeys?: boolean;
 }
@@ -817,10 +819,11 @@ export class SharingManager {
     const memo = this.#memo(invite.id);
     const role = memo?.role ?? (wasInvitedToEdit ? person.role : "viewer");
     const { engine } = this.#options;
-    if (!memo?.areKeysNew && engine.hasTakenOut(collectionId)) {
+    const takenOut = engine.takenOutOf(collectionId);
+    if (takenOut && memo?.keysSince !== takenOut) {
       // The present key also opens what was taken out before this person came.
       engine.stopSharing(collectionId);
-      this.#keep({ collectionId, inviteId: invite.id, role, areKeysNew: true });
+      this.#keep({ collectionId, inviteId: invite.id, role, keysSince: takenOut });
       await this.#grantNewKeys();
     }
     try {
@@ -890,14 +893,16 @@ export class SharingManager {
     if (engine.ownsCollection(collectionId)) {
       const rule = engine.ruleOf(collectionId);
       if (!memo.areKeysNew && rule) {
-        await this.#readKeys().catch((error: unknown) => {
+        try {
+          await this.#readKeys();
+          // Every document gets a new key. This also finds documents that another device has added.
+          await engine.ensureOwnedCollection(collectionId, rule);
+        } catch (error) {
           // The server could let only this fail, and what is written until then needs new keys, too.
           if (!memo.hasFirstKeys) engine.stopSharing(collectionId);
           this.#keep({ ...memo, hasFirstKeys: true });
           throw error;
-        });
-        // Every document gets a new key. This also finds documents that another device has added.
-        await engine.ensureOwnedCollection(collectionId, rule);
+        }
         engine.stopSharing(collectionId);
       }
       this.#keep({ ...memo, areKeysNew: true });

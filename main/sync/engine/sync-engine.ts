@@ -345,10 +345,11 @@ export class SyncEngine implements RemoteWrites {
     return documentsTakenOut(this.#engine);
   }
 
-  /** Whether the account has taken a document out of the collection. */
-  hasTakenOut(collectionId: string): boolean {
+  /** Names all that the account has taken out of the collection, and since when. */
+  takenOutOf(collectionId: string): string {
     const moves = this.#engine.database.marksFrom(`out:${collectionId} `);
-    return moves.some(({ value }) => Number(value) > 0);
+    const out = moves.filter(({ value }) => Number(value) > 0);
+    return out.map(({ rest, value }) => `${rest} ${value}`).join();
   }
 
   /** Makes new keys, so that somebody who was removed can't read anything new. */
