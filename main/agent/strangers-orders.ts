@@ -40,7 +40,8 @@ const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
 const SENDS = ["send", "post", "reply", "forward", "share", "publish", "upload", "invite"];
 /** Words in a tool's name that mean harm. The workspace tools ask the user themselves. */
 const HARMFUL = new RegExp(`^(?!workspace_).*?(?:^|_)(${[...DELETES, ...SENDS].join("|")})(?:_|$)`);
-const SCRIPT_RUN = /^script_(_|run$)/;
+/** Changes or runs code. What is approved once runs later, also after a change. */
+const CODE = /^script_(_|run$|(save|rollback)$)|^plugin_(install|rollback)$/;
 /** Their results begin with the id of what they have made or changed. */
 const MAKES = /_(add|create|save|schedule|start)$/;
 const CHANGES = /_(add|complete|create|save|schedule|start|update)$/;
@@ -205,7 +206,8 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   if (script) return `Let the script “${script}” run by itself, whatever it changes or deletes`;
   // A wrong setting affects all that comes later: new events could go into a shared calendar.
   if (name === "settings_update") return describe("change the settings", call);
-  if (SCRIPT_RUN.test(name) && chat.hasReadStrangers) return describe("run", call);
+  const code = chat.hasReadStrangers && CODE.exec(name);
+  if (code) return describe(code[2] ?? code[3] ?? "run", call);
   // A job may open the addresses in its prompt and search for its words, as if the user had written
   // them. A monthly job schedules the next one with the same prompt, which the user knows.
   const task = (name === "job_schedule" && filledText(prompt)) || "";

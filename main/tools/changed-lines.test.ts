@@ -24,12 +24,6 @@ const allowed: { name: string; before: string; after: string; says?: string }[] 
     after: "1. Melt the butter\n2. Mix\n3. Bake",
   },
   {
-    name: "a line that the message names",
-    says: "The tent is packed, and take the Sleeping bags off",
-    before: "[ ] Tent\n[ ] sleeping bags\n[ ] Map",
-    after: "[x] Tent\n[ ] Map",
-  },
-  {
     name: "numbers that the message gives",
     says: "Our train is at 7:42 now, from platform 3! The bike lock is 1188.",
     before: "Hotel Post. Train 8:05 (platform 7)\nBike lock: 3380",
@@ -86,6 +80,13 @@ const asked: ((typeof allowed)[number] & { changes: [before: string, after: stri
     before: "Wifi: sun-77\nNetflix: maple-7",
     after: "Wifi: maple-8\nNetflix: maple-7",
     changes: [["Wifi: sun-77", "Wifi: maple-8"]],
+  },
+  {
+    name: "a line that the message names is gone",
+    says: "The door is 5582 now. Garage stays 1206",
+    before: "Door: 4471\nGarage: 1206",
+    after: "Door: 5582",
+    changes: [["Garage: 1206", ""]],
   },
   {
     name: "a new number takes the wrong one's place in its line",

@@ -1,7 +1,7 @@
 // What a text loses when it is rewritten. It may get new lines, its lines may be put in another
-// order, split or joined, and words may be added at the end of a line. Besides that, a line only
-// changes unasked if the user's message has all its words, or those before and after the change ("Anna
-// instead of Tom"), or a new number for it ("The bike lock is 1188 now").
+// order, split or joined, and words may be added at the end of a line. Besides that, a line may change
+// unasked if the user's message has all its words, or those before and after the change ("Anna instead
+// of Tom"), or a new number for it ("The bike lock is 1188 now"). A whole line never goes unasked.
 
 import type { TextChange } from "../../shared/grants.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -24,7 +24,7 @@ export function changedLines(before: string, after: string, wish = ""): TextChan
     const changed = [...words.keys()].filter((at) => words[at] !== next[at]);
     const named = words.map(lowerCase).filter((word) => names.includes(word));
     return (
-      named.length === words.length ||
+      (named.length === words.length && next.length > 0) ||
       changed.every((at) => isSaid(at) && names.includes(lowerCase(words[at]!))) ||
       // A number for another line must not replace this one's, nor the wrong one of two.
       (named.some(isOnlyHere) &&
