@@ -1,5 +1,6 @@
-import { afterAll, afterEach, expect, test } from "vitest";
+import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { fromHex } from "../../main/crypto/encodings.ts";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { wrapWorkspaceKey } from "../../main/sync/client/workspace-keyring.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, peopleOf, type Device, type Person } from "../stand-ins/device.ts";
@@ -308,6 +309,27 @@ test("a workspace isn't shared around a folder that another computer has just ac
   await eventually(async () => expect(await tablet.titles()).toContain("Beds"));
   await ada.start();
   await expect(ada.page.sharedWorkspaceShare("default")).rejects.toThrow("has shared folders");
+});
+
+test("members don't get what a friend shares with the owner alone, even if the server hides that", async () => {
+  const [ada, ben, eve] = [await person("ada"), await person("ben"), await person("eve")];
+  const tablet = await ada.home.device("tablet");
+  await ada.quit();
+  const { item } = await shares[0]!.share(eve, ada.email, "editor");
+  await accept(tablet);
+  await eventually(async () => expect(await tablet.titles()).toContain("Beds"));
+  await tablet.quit();
+  const lie = vi.spyOn(SyncTransport.prototype, "listSharedWithMe").mockResolvedValue([]);
+  await ada.start();
+  await ada.page.sharedWorkspaceShare("default");
+  lie.mockRestore();
+  await ada.page.sharedWorkspaceInvite("default", ben.email);
+  await joinWorkspace(ben);
+  await tablet.start();
+  await tablet.page.docsUpdate(item.id, { body: "Dear Eve" });
+  await tablet.page.docsCreate({ type: "note", title: "Dear Ben" });
+  await eventually(async () => expect(await ben.titles()).toContain("Dear Ben"));
+  expect(await ben.titles()).not.toContain("Beds");
 });
 
 test("a shared list that was deleted keeps nobody from sharing their whole workspace", async () => {

@@ -30,8 +30,10 @@ export function emitPersonal(
   // Members don't get what was deleted before the workspace was shared, but the account's other
   // devices do, or they would bring it back.
   const isHidden = database.wasNeverShared(docId) || (rules.hasPrivateText && body !== "");
-  const isPrivate = rules.isPrivate || (engine.isShared && isHidden);
-  const origin = isPrivate ? { isPersonal: true } : originOf(engine, docId);
+  const from = originOf(engine, docId);
+  // Nor do they get what somebody else shares with this account alone.
+  const isPrivate = rules.isPrivate || (engine.isShared && (isHidden || from?.broughtBy));
+  const origin = isPrivate ? { isPersonal: true } : from;
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);
 }
