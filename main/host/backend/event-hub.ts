@@ -4,7 +4,7 @@
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { ChangedDocuments, DocumentChange } from "../../../shared/documents.ts";
 import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
-import { systemTimers } from "../../lib/clock.ts";
+import { runSoon } from "../../lib/clock.ts";
 
 const EVENT_BUFFER_CAP = 500;
 /** Runs that aren't among these are shown from their transcript. */
@@ -25,7 +25,7 @@ export class EventHub {
   readonly #buffers = new Map<string, BackendEvent[]>();
   readonly #beforeDocsChanged: () => void;
   readonly #readCalendars: () => Promise<boolean>;
-  #cancelFeed: (() => void) | undefined;
+  readonly #soon = runSoon(FEED_DELAY_MS, () => this.emit({ type: "docs-changed" }));
   /** The types of the documents that have changed since the last event, by document id. */
   #changed: Map<string, string> | undefined;
   readonly #synced = new Set<string>();
@@ -44,7 +44,7 @@ export class EventHub {
     this.#buffer(event);
     if (event.type === "docs-changed") {
       // This event replaces the one that was waiting.
-      this.#dropFeedEvent();
+      this.#soon.cancel();
       this.#beforeDocsChanged();
       const changed = event.changed ?? this.#takeChanged();
       if (changed) event = { ...event, changed };
@@ -80,16 +80,13 @@ export class EventHub {
     const unsubscribe = store.onChange((change) => {
       this.#changed?.set(change.id, change.docType);
       if (change.origin === "sync") this.#synced.add(change.id);
-      this.#cancelFeed ??= systemTimers.after(FEED_DELAY_MS, () => {
-        this.#cancelFeed = undefined;
-        this.emit({ type: "docs-changed" });
-      });
+      this.#soon.ask();
     });
     return () => {
       unsubscribe();
       this.#takeChanged();
       this.#changed = undefined;
-      this.#dropFeedEvent();
+      this.#soon.cancel();
     };
   }
 
@@ -107,11 +104,6 @@ export class EventHub {
     const types = [...new Set(changed.values())];
     if (changed.size > MAX_CHANGED_IDS) return { types };
     return { types, ids: [...changed.keys()], ...(syncedIds.length && { syncedIds }) };
-  }
-
-  #dropFeedEvent(): void {
-    this.#cancelFeed?.();
-    this.#cancelFeed = undefined;
   }
 
   #buffer(event: BackendEvent): void {
