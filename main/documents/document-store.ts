@@ -33,7 +33,7 @@ import { dataText, type MarkdownText, readMarkdown } from "./document-text.ts";
 
 export const DEFAULT_SPACE = "personal";
 
-export interface StoreSearchOptions {
+interface StoreSearchOptions {
   types?: string[];
   space?: string;
   limit?: number;

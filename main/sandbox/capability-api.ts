@@ -1,21 +1,10 @@
 // The functions that a script can call with its grant. What isn't granted doesn't exist for it.
 
-import type {
-  Document,
-  DocumentInput,
-  DocumentLinks,
-  DocumentPatch,
-  DocumentQuery,
-  StoreSearchHit,
-} from "../../shared/documents.ts";
+import type { Document, DocumentPatch } from "../../shared/documents.ts";
 import { typesWhere } from "../../shared/document-types.ts";
 import type { CapabilityGrant, Deed } from "../../shared/grants.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
-import {
-  type BodyCheck,
-  DEFAULT_SPACE,
-  type StoreSearchOptions,
-} from "../documents/document-store.ts";
+import { type BodyCheck, DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
@@ -27,19 +16,15 @@ import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";
 
-/** What scripts need of the document store. A trial run has a store of its own. */
-export interface ScriptStore {
-  create(input: DocumentInput): Document;
-  get(id: string): Document | undefined;
-  update(id: string, patch: DocumentPatch): Document;
-  delete(id: string): boolean;
-  list(query?: DocumentQuery): Document[];
-  search(query: string, options?: StoreSearchOptions): StoreSearchHit[];
-  links(id: string): DocumentLinks;
-  /** Absent in a trial run, where nobody has a note open. */
-  checkingBodies?<T>(check: BodyCheck, work: () => T): T;
-  holdingReads?<T>(taskId: string, readings: Readings, work: () => Promise<T>): Promise<T>;
-}
+/**
+ * What scripts need of the document store. A trial run has a store of its own, without the last two,
+ * as nobody has a note open there.
+ */
+export type ScriptStore = Pick<
+  DocumentStore,
+  "create" | "get" | "update" | "delete" | "list" | "search" | "links"
+> &
+  Partial<Pick<DocumentStore, "checkingBodies" | "holdingReads">>;
 
 export interface AuditEntry {
   at: string;
