@@ -1,7 +1,7 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
 // - What was there before the user's newest message changes unasked only if that message orders it,
-//   see `ordered-changes.ts`. The user is always asked before a document is deleted or an alarm is
+//   see `ordered-changes.ts`. The user is always asked before something is deleted or an alarm is
 //   silenced. There is one question for all such calls of a reply, and it shows all that they do.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
 //   anything else in a text changes, the user sees it before and after.
@@ -286,7 +286,10 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     order: [...users.slice(-2, -1).map(({ content }) => content), order].join("\n"),
     lastOrder,
     said: said.join("\n"),
-    written: answered.flatMap(({ call }) => Object.values(argumentsOf(call))).join("\n"),
+    written: answered
+      .filter((each) => !idsIn([each]).isDisjointFrom(made))
+      .flatMap(({ call }) => Object.values(argumentsOf(call)))
+      .join("\n"),
     wish: wishIn(order),
     it: it && !others.length ? { id: it, isOwn: made.has(it), was } : undefined,
     answered,

@@ -113,12 +113,6 @@ function findItem(items: ListItem[], text: string, listTitle: string, isTicked?:
   return found;
 }
 
-/** The message has to name the item. */
-function askBeforeItem(call: ToolContext, list: Document, title: string, deed: string): void {
-  const others = () => itemsOf(list.data).map(({ text }) => ({ title: text }));
-  askBeforeLoss(call, { deed, title, others });
-}
-
 /** The items that a call adds. Models also write them with "done", as a listing shows them. */
 function newItemsOf(value: unknown): ListItem[] {
   if (!isGiven(value)) return [];
@@ -232,9 +226,10 @@ export const listsPlugin = definePlugin(
         const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
-        const { text: title, done: wasDone } = items[found]!;
-        if (done && !wasDone) {
-          askBeforeItem(call, list, title, `Tick “${title}” on “${list.title}”`);
+        if (done && !items[found]!.done) {
+          const title = items[found]!.text;
+          const others = () => items.map(({ text }) => ({ title: text }));
+          askBeforeLoss(call, { deed: `Tick “${title}” on “${list.title}”`, title, others });
         }
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
@@ -250,10 +245,9 @@ export const listsPlugin = definePlugin(
         const list = listOf(store, input, call);
         const items = [...itemsOf(list.data)];
         const removed = (textsOf(input.item) ?? [""]).map((wanted) => {
-          const found = findItem(items, requiredItem(wanted), list.title);
-          const [{ text: title } = { text: "" }] = items.splice(found, 1);
-          askBeforeItem(call, list, title, `Remove “${title}” from “${list.title}”`);
-          return title;
+          const [item] = items.splice(findItem(items, requiredItem(wanted), list.title), 1);
+          askBeforeLoss(call, { deed: `Remove “${item!.text}” from “${list.title}”` });
+          return item!.text;
         });
         const after = store.update(list.id, { data: { ...list.data, items } });
         return { removed: removed.join(", "), ...listView(after) };

@@ -53,7 +53,7 @@ export interface CallInChat {
   ask?: AskUser | undefined;
   /** All that the user has written in the chat. */
   said?: string;
-  /** All that the model has written in its calls. */
+  /** What the model has written into documents that this chat has made. */
   written?: string;
   /** The user's last two messages, with which they may have ordered a job. */
   order?: string;

@@ -85,8 +85,9 @@ interface Conversation {
 
 const anyChat: Conversation[] = [
   {
-    says: "I've got butter, and nobody wants rolls",
+    says: "There is no butter left, and the rolls are stale",
     calls: [["list_remove", { item: ["Butter", "rolls"] }]],
+    asks: ["Remove “Butter” from “Shopping”. Remove “Rolls for Sunday” from “Shopping”"],
   },
   {
     says: "Take the butter off my shopping list",
@@ -873,6 +874,23 @@ test("a note that the chat has only added to isn't rewritten by the next message
   expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("Change “Travels”") }]);
   const [note] = await page.docsList({ type: "note", title: long.title });
   expect(note?.body).toContain(long.body);
+});
+
+test("what the user has written isn't the chat's own because the model has copied it", async () => {
+  const salad = "Mix rice and peas. Ben is allergic to celery. Wait an hour.";
+  await page.docsCreate({ type: "note", title: "Salad", body: salad });
+  const reply = (body: string) => {
+    model.reply({ calls: [{ name: "note_update", arguments: { title: "Salad", body } }] });
+    model.reply({ text: "Done" });
+  };
+  shell.answers.button = 0;
+  reply(salad.replace("rice", "rice, an apple"));
+  const { id: conversationId } = await page.chatSend({ text: "An apple goes into the salad" });
+  const now = salad.replace("rice", "rice, an apple");
+  shell.answers.button = 1;
+  reply(now.replace("Ben is allergic to celery.", "Add some salt and some pepper."));
+  await page.chatSend({ conversationId, text: "And salt and pepper" });
+  expect(await page.docsList({ type: "note", title: "Salad" })).toMatchObject([{ body: now }]);
 });
 
 test("what the chat has made is only taken back at once, or replaced", async () => {
