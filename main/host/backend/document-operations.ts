@@ -33,26 +33,19 @@ export interface DocumentOperationsOptions {
 const LONG_TEXT = 500_000;
 
 export class DocumentOperations {
+  readonly #options: DocumentOperationsOptions;
   readonly #documents: DocumentStore;
-  readonly #currentAccountId: () => string | null;
-  readonly #onChanged: () => void;
-  readonly #isReceived: (id: string) => boolean;
-  readonly #beforeRead: (ids: readonly string[]) => void;
   #written: Promise<void> = Promise.resolve();
 
   constructor(options: DocumentOperationsOptions) {
-    const { documents, currentAccountId, onChanged, isReceived, beforeRead = () => {} } = options;
-    this.#documents = documents;
-    this.#currentAccountId = currentAccountId;
-    this.#onChanged = onChanged;
-    this.#isReceived = isReceived;
-    this.#beforeRead = beforeRead;
+    this.#options = options;
+    this.#documents = options.documents;
   }
 
   /** Empty texts in the query are ignored. */
   list(query: DocumentQuery = {}): Document[] {
     const { type, space, title, ids } = query;
-    if (ids) this.#beforeRead(ids);
+    if (ids) this.#options.beforeRead?.(ids);
     return this.#documents.list({
       ...query,
       type: type || undefined,
@@ -85,7 +78,7 @@ export class DocumentOperations {
   /** A new timer or alarm rings for the account that has created it. */
   create(input: DocumentInput): Document {
     return this.#announced(() =>
-      this.#documents.create(stampRingFor(withNewClaim(input), this.#currentAccountId())),
+      this.#documents.create(stampRingFor(withNewClaim(input), this.#options.currentAccountId())),
     );
   }
 
@@ -111,7 +104,7 @@ export class DocumentOperations {
     const document = this.#documents.get(id);
     if (document?.type === JOB_TYPE) switchOffTimer(this.#documents, document.data as JobData);
     const deleted = this.#documents.delete(id) || document !== undefined;
-    if (deleted) this.#onChanged();
+    if (deleted) this.#options.onChanged();
     return deleted;
   }
 
@@ -129,14 +122,14 @@ export class DocumentOperations {
    */
   deleteFolder(id: string): { deleted: string; reparentedTo: string | null } {
     const { deleted, reparentedTo } = this.#announced(() =>
-      deleteFolderPreservingChildren(this.#documents, id, this.#isReceived(id)),
+      deleteFolderPreservingChildren(this.#documents, id, this.#options.isReceived(id)),
     );
     return { deleted, reparentedTo };
   }
 
   #announced<Result>(write: () => Result): Result {
     const result = write();
-    this.#onChanged();
+    this.#options.onChanged();
     return result;
   }
 }
