@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
-import { errorText } from "../lib/error-text.ts";
+import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { ScreenTitle } from "../parts/Glyph.tsx";
@@ -140,21 +140,12 @@ interface ThisComputerProps {
 }
 
 function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComputerProps) {
-  const [isSyncing, setSyncing] = useState(false);
+  const { busy: isSyncing, run } = useAction(onError);
   const { phone, email, accountId, sync } = status;
   const { work, heldBack } = leaving;
   const isBusy = isSyncing || work !== null;
 
-  const syncNow = async () => {
-    onError(null);
-    setSyncing(true);
-    try {
-      onSynced(await assistant.syncNow());
-    } catch (failure) {
-      onError(errorText(failure));
-    }
-    setSyncing(false);
-  };
+  const syncNow = () => run(async () => onSynced(await assistant.syncNow()));
   return (
     <section className="card this-computer" aria-label="This computer">
       <dl>

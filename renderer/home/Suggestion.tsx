@@ -1,8 +1,7 @@
-import { useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { SpotlightData } from "../../shared/spotlight.ts";
 import { startTimer } from "../../shared/timers.ts";
-import { errorText } from "../lib/error-text.ts";
+import { useAction } from "../lib/use-action.ts";
 import { Button, CrossButton } from "../parts/Button.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { createRing } from "../planning/ring-changes.ts";
@@ -15,33 +14,18 @@ interface SuggestionProps {
   openView: (panelId: string) => void;
   hasView: (panelId: string) => boolean;
   onDismiss: () => Promise<void>;
-  onError: (text: string) => void;
+  onError: (text: string | null) => void;
 }
 
 export function Suggestion(props: SuggestionProps) {
   const { doc, single, openView, hasView, onDismiss, onError } = props;
-  const [busy, setBusy] = useState(false);
-  const working = useRef(false);
+  const { busy, run } = useAction(onError);
   const { action: proposed } = doc.data;
   const leadsNowhere = proposed?.type === "open-view" && !hasView(proposed.viewId);
   const label = leadsNowhere ? undefined : actionLabel(doc.data);
 
-  const attempt = async (work: () => Promise<void>) => {
-    // A double click must not start two timers.
-    if (working.current) return;
-    working.current = true;
-    setBusy(true);
-    try {
-      await work();
-    } catch (failure) {
-      onError(errorText(failure));
-    }
-    working.current = false;
-    setBusy(false);
-  };
-
   const act = () =>
-    attempt(async () => {
+    run(async () => {
       const { action } = doc.data;
       if (action?.type === "open-view") return openView(action.viewId);
       if (action?.type !== "start-timer") return onDismiss();
@@ -49,7 +33,7 @@ export function Suggestion(props: SuggestionProps) {
       await createRing("timer", action.label || doc.title, data);
       await assistant.docsDelete(doc.id);
     });
-  const dismiss = () => attempt(onDismiss);
+  const dismiss = () => run(onDismiss);
 
   if (single) {
     return (

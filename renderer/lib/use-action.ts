@@ -1,9 +1,11 @@
 import { useRef, useState } from "react";
 import { errorText, isCancellation } from "./error-text.ts";
 
-export function useAction() {
+/** With `onError`, another component shows the error. */
+export function useAction(onError?: (error: string | null) => void) {
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setOwnError] = useState<string | null>(null);
+  const setError = onError ?? setOwnError;
   const running = useRef(false);
 
   /** Returns whether the work succeeded. While some is in progress, further calls are ignored. */

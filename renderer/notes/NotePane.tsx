@@ -14,10 +14,10 @@ import {
 import type { DocumentHead } from "../../shared/documents.ts";
 import { takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
-import { errorText } from "../lib/error-text.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
+import { useAction } from "../lib/use-action.ts";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useStore } from "../lib/store.ts";
 import { Button } from "../parts/Button.tsx";
@@ -77,7 +77,7 @@ export function NotePane({
   const { title, body, onlySource, dirty, saving, error } = useStore(draft.state);
   const mode = onlySource ? "source" : wishedMode;
   const [history, setHistory] = useState({ canUndo: false, canRedo: false });
-  const [deleteError, setDeleteError] = useState<string | null>(null);
+  const deletion = useAction();
   const [asking, setAsking] = useState(false);
   const [whose, setWhose] = useState("");
   const editor = useRef<EditorHandle>(null);
@@ -133,16 +133,10 @@ export function NotePane({
     setAsking(true);
   };
   const remove = async () => {
-    setDeleteError(null);
-    try {
-      await draft.delete();
-      onDeleted();
-    } catch (failure) {
-      setDeleteError(errorText(failure));
-    }
+    if (await deletion.run(() => draft.delete())) onDeleted();
   };
 
-  const message = deleteError ?? error;
+  const message = deletion.error ?? error;
   const editorProps = { docId: draft.id, value: body, onHistory, onSave: save };
   return (
     <section className="note-pane" aria-label={title || UNTITLED}>

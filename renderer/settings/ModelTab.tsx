@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
-import type { LocalModelRow, ModelServer, Settings } from "../../shared/settings.ts";
+import type { ModelServer, Settings } from "../../shared/settings.ts";
 import { resolveActiveServer } from "../../shared/settings-rules.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { CheckField, Field, Options, SelectField } from "../parts/Field.tsx";
 import { localModelOption, modelOptions, selectedModelId } from "./model-options.ts";
 import { ModelServers } from "./ModelServers.tsx";
@@ -44,8 +44,7 @@ export function ModelTab(props: ModelTabProps) {
 }
 
 function OnDevice({ settings, patch }: ModelTabProps) {
-  const [models, setModels] = useState<LocalModelRow[]>([]);
-  useEffect(() => void assistant.localModelsList().then(setModels, () => {}), []);
+  const models = useHostAnswer(() => assistant.localModelsList(), []).answer ?? [];
   const chosen = models.find(({ id }) => id === settings.localModel);
   return (
     <>

@@ -1,10 +1,9 @@
-import { Activity, useEffect, useRef, useState } from "react";
+import { Activity, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import type { CalendarTarget } from "../../shared/calendar.ts";
 import { legalUrl } from "../../shared/product.ts";
 import type { Settings } from "../../shared/settings.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
 import { openTour } from "../lib/tour.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button } from "../parts/Button.tsx";
 import { CheckField, Options, SelectField, TextField } from "../parts/Field.tsx";
 import { Glyph, ScreenTitle } from "../parts/Glyph.tsx";
@@ -163,12 +162,9 @@ function HarnessTab({ settings, patch }: TabProps) {
 }
 
 function CalendarTab({ settings, patch }: TabProps) {
-  const [targets, setTargets] = useState<CalendarTarget[]>([]);
-  const read = () => void assistant.calendarTargets().then(setTargets, () => {});
-  useEffect(read, []);
-  useBridgeEvent(["mcp-changed"], read);
+  const { answer: targets } = useHostAnswer(() => assistant.calendarTargets(), ["mcp-changed"]);
   const home = settings.defaultCalendarHome;
-  const options = targets.flatMap(({ serverId, calendars }) =>
+  const options = (targets ?? []).flatMap(({ serverId, calendars }) =>
     calendars.map(({ id, name, primary }) => ({
       id: targetKey({ kind: "mcp", serverId, calendarId: id }),
       label: `${name}${primary ? " (primary)" : ""} — ${serverId}`,

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
-import type { LocalModelRow, Settings } from "../../shared/settings.ts";
+import type { Settings } from "../../shared/settings.ts";
 import { resolveActiveServer } from "../../shared/settings-rules.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { CheckField, Options, SelectField } from "../parts/Field.tsx";
 import { Sign } from "../parts/Glyph.tsx";
@@ -84,8 +85,7 @@ interface ProviderProps {
 }
 
 function OnDevice({ settings, patch }: ProviderProps) {
-  const [models, setModels] = useState<LocalModelRow[]>([]);
-  useEffect(() => void assistant.localModelsList().then(setModels, () => {}), []);
+  const models = useHostAnswer(() => assistant.localModelsList(), []).answer ?? [];
   const chosen = models.find((model) => model.id === settings.localModel);
   return (
     <>

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
-import { errorText } from "../lib/error-text.ts";
 import { saveBeforeLeaving } from "../lib/open-doc.ts";
+import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { Notice } from "../parts/Notice.tsx";
 
@@ -18,7 +18,7 @@ const OFFLINE =
 /** Messages that are shown above every screen. */
 export function ShellNotices({ account, warning }: ShellNoticesProps) {
   const [dismissed, setDismissed] = useState<string>();
-  const [error, setError] = useState<string | null>(null);
+  const { error, setError, run } = useAction();
   const [returned, setReturned] = useState<readonly string[]>([]);
   useBridgeEvent(["document-returned"], ({ title }) => {
     setReturned((titles) => [...titles.filter((known) => known !== title), title]);
@@ -29,11 +29,7 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
     // Without a connection the user couldn't sign in again, and couldn't read anything until then.
     if (navigator.onLine === false) return setError(OFFLINE);
     await saveBeforeLeaving();
-    try {
-      await assistant.accountSignOut({ force: true });
-    } catch (failure) {
-      setError(errorText(failure));
-    }
+    await run(() => assistant.accountSignOut({ force: true }));
   };
 
   const isEnded = account?.sessionEnded === true;

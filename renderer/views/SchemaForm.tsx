@@ -3,7 +3,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { UiForm, UiFormField } from "../../shared/ui-views.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { changeDocument } from "../lib/document-changes.ts";
-import { errorText } from "../lib/error-text.ts";
+import { useAction } from "../lib/use-action.ts";
 import { useFormDraft } from "../lib/form-drafts.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { Button } from "../parts/Button.tsx";
@@ -40,7 +40,7 @@ export function SchemaForm(props: SchemaFormProps) {
   const doc = useCurrent(editing);
   const { draft, change, clear } = useFormDraft(`${viewId} ${editing?.id ?? ""}`, EMPTY_DRAFT);
   const [preview, setPreview] = useState(false);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction(onError);
   const heading = useRef<HTMLHeadingElement>(null);
   const [restoreFocus] = useState(rememberFocus);
   useEffect(() => {
@@ -57,12 +57,10 @@ export function SchemaForm(props: SchemaFormProps) {
   const body = draft.body ?? doc?.body ?? "";
   const missing = missingRequired(form, valueOf);
 
-  const save = async (event: FormEvent) => {
+  const save = (event: FormEvent) => {
     event.preventDefault();
-    if (busy || missing.length > 0) return;
-    setBusy(true);
-    onError(null);
-    try {
+    if (missing.length > 0) return;
+    void run(async () => {
       if (editing) await changeDocument(editing.id, (now) => formToPatch(form, now, draft));
       else await assistant.docsCreate(formToInput(form, docType, draft));
       clear(draft);
@@ -70,11 +68,7 @@ export function SchemaForm(props: SchemaFormProps) {
       onDone();
       // The empty form disables its Create button, which then loses the focus.
       if (!editing) focusFirstField(heading.current);
-    } catch (failure) {
-      onError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
+    });
   };
   const cancel = () => {
     clear(draft);
@@ -82,11 +76,7 @@ export function SchemaForm(props: SchemaFormProps) {
   };
 
   return (
-    <form
-      className="schema-form card"
-      data-open={open || undefined}
-      onSubmit={(event) => void save(event)}
-    >
+    <form className="schema-form card" data-open={open || undefined} onSubmit={save}>
       <h2 ref={heading}>{`${editing ? "Edit" : "New"} ${noun}`}</h2>
       {form.fields.map((field) => (
         <FormInput

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { dateLabel } from "../../lib/time-labels.ts";
 import type { IncomingInvite, ShareRole } from "../../../shared/sharing.ts";
-import { errorText } from "../../lib/error-text.ts";
+import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
@@ -98,21 +98,11 @@ function InviteRow(props: InviteRowProps) {
   const { invite, canAccept, onError, onAccepted, onAnswered, onReport } = props;
   const { id, fromEmail, payload, createdAt } = invite;
   const [asking, setAsking] = useState<"decline" | "block" | null>(null);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction(onError);
   const sender = fromEmail || "Someone";
   const role = payload.role === "viewer" || payload.role === "editor" ? payload.role : null;
 
-  const answer = async (work: () => Promise<unknown>) => {
-    setBusy(true);
-    onError(null);
-    try {
-      await work();
-      onAnswered();
-    } catch (failure) {
-      onError(errorText(failure));
-    }
-    setBusy(false);
-  };
+  const answer = (work: () => Promise<unknown>) => run(() => work().then(onAnswered));
   const accept = () =>
     answer(async () => {
       await assistant.shareAcceptInvite(id);
