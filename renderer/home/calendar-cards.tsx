@@ -71,7 +71,7 @@ export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefin
   return (
     <HomeCard
       title="Calendar"
-      glyph="calendar"
+      glyph="events"
       weight={1.2}
       onOpen={onOpen}
       note={noteFor(events, days.length, "Nothing in the next two weeks.")}

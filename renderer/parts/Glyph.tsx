@@ -4,11 +4,12 @@ import type { ReactNode } from "react";
 
 const bold = { strokeWidth: 2.6 };
 
-export const GLYPHS = {
-  today: (
+/** The icons of screens, by the ids of the screens. */
+const SCREENS = {
+  home: (
     <path d="m3.5 11 8.5-7.5L20.5 11M5.5 9.4V18a2 2 0 0 0 2 2H9.6v-5.6h4.8V20h2.1a2 2 0 0 0 2-2V9.4" />
   ),
-  calendar: (
+  events: (
     <>
       <rect x="3.5" y="5" width="17" height="15.5" rx="3" />
       <path d="M3.5 10h17M8 3v4M16 3v4" />
@@ -52,9 +53,6 @@ export const GLYPHS = {
   plugins: (
     <path d="M4.5 9.3A1.8 1.8 0 0 1 6.3 7.5h3.1c.5 0 .7-.5.5-.9a2.3 2.3 0 1 1 4.2 0c-.2.4 0 .9.5.9h1.1a1.8 1.8 0 0 1 1.8 1.8v1.9c0 .5.5.7.9.5a2.3 2.3 0 1 1 0 4.2c-.4-.2-.9 0-.9.5v2.3a1.8 1.8 0 0 1-1.8 1.8H6.3a1.8 1.8 0 0 1-1.8-1.8z" />
   ),
-  workspaces: (
-    <path d="m12 3.5 8.5 4.5L12 12.5 3.5 8zM3.5 12.2 12 16.7l8.5-4.5M3.5 16.3l8.5 4.5 8.5-4.5" />
-  ),
   account: (
     <>
       <circle cx="12" cy="8" r="4" />
@@ -83,6 +81,14 @@ export const GLYPHS = {
       <path d="M12 8.8V13l2.8 1.9M3.7 6.3l2.8-2.5M20.3 6.3l-2.8-2.5" />
     </>
   ),
+  scripts: <path d="m7.5 7.5-4.5 4.5 4.5 4.5M16.5 7.5 21 12l-4.5 4.5M13.7 5l-3.4 14" />,
+};
+
+export const GLYPHS = {
+  ...SCREENS,
+  workspaces: (
+    <path d="m12 3.5 8.5 4.5L12 12.5 3.5 8zM3.5 12.2 12 16.7l8.5-4.5M3.5 16.3l8.5 4.5 8.5-4.5" />
+  ),
   palette: (
     <>
       <path d="M12 3.5a8.5 8.5 0 1 0 0 17c1.5 0 2-1 1.7-2.1-.4-1.5.5-2.7 2-2.7h2.1c1.7 0 2.7-1.2 2.7-3.2 0-5-3.8-9-8.5-9z" />
@@ -102,7 +108,6 @@ export const GLYPHS = {
       <path {...bold} d="M12 8h.01" />
     </>
   ),
-  scripts: <path d="m7.5 7.5-4.5 4.5 4.5 4.5M16.5 7.5 21 12l-4.5 4.5M13.7 5l-3.4 14" />,
   assistant: (
     <>
       <path d="M9.8 3.5c.8 4.5 2.2 5.9 6.7 6.7-4.5.8-5.9 2.2-6.7 6.7-.8-4.5-2.2-5.9-6.7-6.7 4.5-.8 5.9-2.2 6.7-6.7z" />
@@ -230,27 +235,9 @@ export function Drawing({ size, children }: { size: number; children: ReactNode 
   );
 }
 
-const PANEL_GLYPHS: Readonly<Record<string, GlyphName>> = {
-  home: "today",
-  chat: "chat",
-  notes: "notes",
-  events: "calendar",
-  todos: "todos",
-  lists: "lists",
-  timers: "timers",
-  memory: "memory",
-  connections: "connections",
-  plugins: "plugins",
-  account: "account",
-  settings: "settings",
-  timeline: "timeline",
-  jobs: "jobs",
-  scripts: "scripts",
-};
-
 /** Undefined for an emoji. Models also write names such as "leaf", which would appear as a word. */
 function glyphForPanel(panelId: string, icon = ""): GlyphName | undefined {
-  if (Object.hasOwn(PANEL_GLYPHS, panelId)) return PANEL_GLYPHS[panelId];
+  if (Object.hasOwn(SCREENS, panelId)) return panelId as keyof typeof SCREENS;
   return /\p{L}{2}/u.test(icon) ? "plugins" : undefined;
 }
 

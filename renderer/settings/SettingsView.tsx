@@ -21,7 +21,7 @@ const TABS = [
   { id: "model", label: "Model", glyph: "memory" },
   { id: "appearance", label: "Appearance", glyph: "palette" },
   { id: "harness", label: "Harness", glyph: "compass" },
-  { id: "calendar", label: "Calendar", glyph: "calendar" },
+  { id: "calendar", label: "Calendar", glyph: "events" },
   { id: "about", label: "About", glyph: "info" },
 ] as const;
 
