@@ -86,10 +86,8 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     () => calendarsFrom(docs, targets, elsewhere),
     [docs, targets, elsewhere],
   );
-  const colorFor = (entry: Document) => {
-    const key = calKey(entry);
-    return calendars.find((calendar) => calendar.key === key)?.color ?? tagColor(key);
-  };
+  const calendarOf = (entry: Document) => calendars.find(({ key }) => key === calKey(entry));
+  const colorFor = (entry: Document) => calendarOf(entry)?.color ?? tagColor(calKey(entry));
   const { year, month } = dayParts(cursor);
   const shownDay = mode === "agenda" ? today : cursor;
   const entries = entriesAround(
@@ -252,15 +250,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
           readOnlyCalendars={calendars.filter(({ editable }) => !editable)}
           defaultTarget={defaultTarget(defaultHome, targets)}
           defaultDay={[selectedDay, today].find((day) => day && isInSight(day)) ?? firstDay}
-          calendar={
-            form.editing && {
-              name:
-                form.editing.type === EVENT_TYPE
-                  ? "Personal"
-                  : textOf(form.editing.data.calendarName) || "Calendar",
-              color: colorFor(form.editing),
-            }
-          }
+          calendar={form.editing && calendarOf(form.editing)}
           onClose={() => setForm(null)}
           onDelete={() => form.editing && remove(form.editing, form.scope)}
           onSubmit={async (submit) => {

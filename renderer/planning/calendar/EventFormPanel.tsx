@@ -51,7 +51,8 @@ interface EventFormPanelProps {
   readOnlyCalendars: readonly SidebarCalendar[];
   defaultTarget: string;
   defaultDay: DayKey;
-  calendar: { name: string; color: string } | null;
+  /** The calendar of the event that is edited. */
+  calendar: SidebarCalendar | null | undefined;
   onClose: () => void;
   onDelete: () => void;
   /** Rejects if saving fails. */
