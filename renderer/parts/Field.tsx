@@ -72,6 +72,15 @@ export function PasswordInput({ label, ...input }: { label: string } & Component
   );
 }
 
+/** Connects a form's texts with their fields: `<TextField label="Title" {...text("title")} />`. */
+export function textsOf<Form extends object>(form: Form, set: (changes: Partial<Form>) => void) {
+  return <Name extends keyof Form>(name: Name) => ({
+    value: form[name],
+    onChange: ({ target }: { target: { value: string } }) =>
+      set({ [name]: target.value } as Partial<Form>),
+  });
+}
+
 export function SelectField({
   label,
   hint,

@@ -3,7 +3,7 @@ import type { ModelServer, ServerModel } from "../../shared/settings.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { Button, CancelOrSubmit, CrossButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
-import { TextField } from "../parts/Field.tsx";
+import { TextField, textsOf } from "../parts/Field.tsx";
 import { routeDisplayLabels } from "./model-options.ts";
 import { routeCount, type ModelTabProps } from "./ModelTab.tsx";
 import type { FollowSettings } from "./use-settings.ts";
@@ -151,21 +151,11 @@ interface AddressFieldsProps<Fields> {
 
 function AddressFields<Fields extends typeof NO_FORM>(props: AddressFieldsProps<Fields>) {
   const { fields, onChange, onRemoveKey } = props;
+  const text = textsOf(fields, (changes) => onChange({ ...fields, ...changes }));
   return (
     <>
-      <TextField
-        autoFocus
-        label="Name"
-        placeholder="e.g. Home GPU rig"
-        value={fields.name}
-        onChange={(event) => onChange({ ...fields, name: event.target.value })}
-      />
-      <TextField
-        label="Base URL"
-        placeholder="http://localhost:8420"
-        value={fields.url}
-        onChange={(event) => onChange({ ...fields, url: event.target.value })}
-      />
+      <TextField autoFocus label="Name" placeholder="e.g. Home GPU rig" {...text("name")} />
+      <TextField label="Base URL" placeholder="http://localhost:8420" {...text("url")} />
       <TextField
         type="password"
         // With another value, the browser would offer to save the key.
@@ -184,8 +174,7 @@ function AddressFields<Fields extends typeof NO_FORM>(props: AddressFieldsProps<
             "Only if the server asks for one."
           )
         }
-        value={fields.key}
-        onChange={(event) => onChange({ ...fields, key: event.target.value })}
+        {...text("key")}
       />
     </>
   );

@@ -7,7 +7,7 @@ import { EVENT_ENTRIES, EVENT_TYPE, type EventRecur } from "../../../shared/even
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DayKey } from "../../../shared/time.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
-import { CheckField, SelectField, TextField, Field } from "../../parts/Field.tsx";
+import { CheckField, SelectField, TextField, Field, textsOf } from "../../parts/Field.tsx";
 import { parseTargetKey, type CreateTarget, type SidebarCalendar } from "./calendars.ts";
 import type { EventSubmit } from "./event-changes.ts";
 import {
@@ -82,6 +82,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
     });
   const [newId] = useState(() => crypto.randomUUID());
   const set = (changes: Partial<EventFormState>) => setState((known) => ({ ...known, ...changes }));
+  const text = textsOf(state, set);
 
   const isConnected = editing !== null && editing.type !== EVENT_TYPE;
   const canRepeat = !isConnected && !(editing && scope === "occurrence");
@@ -114,12 +115,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
       onClose={onClose}
       onError={onError}
     >
-      <TextField
-        label="Title"
-        placeholder="e.g. Team sync"
-        value={state.title}
-        onChange={(event) => set({ title: event.target.value })}
-      />
+      <TextField label="Title" placeholder="e.g. Team sync" {...text("title")} />
       <CalendarChoice
         {...props}
         target={state.target}
@@ -196,8 +192,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
           key={field}
           label={label}
           placeholder={`Add ${label.toLowerCase()}`}
-          value={state[field]}
-          onChange={(event) => set({ [field]: event.target.value })}
+          {...text(field)}
         />
       ))}
       <Field label="Notes" hint={isConnected && "Notes can't be changed on this calendar."}>
@@ -272,7 +267,8 @@ interface RepeatFieldsProps {
 }
 
 function RepeatFields({ state, set }: RepeatFieldsProps) {
-  const { recur, every, hasEnd, until, startDay } = state;
+  const { recur, every, hasEnd, startDay } = state;
+  const text = textsOf(state, set);
   return (
     <>
       <SelectField
@@ -297,8 +293,7 @@ function RepeatFields({ state, set }: RepeatFieldsProps) {
                   min={1}
                   max={MAX_EVENT_INTERVAL}
                   {...control}
-                  value={every}
-                  onChange={(event) => set({ every: event.target.value })}
+                  {...text("every")}
                 />
                 {plural(RECUR_UNIT[recur], every === "1" ? 1 : 2)}
               </div>
@@ -315,14 +310,7 @@ function RepeatFields({ state, set }: RepeatFieldsProps) {
             <option value="never">Never</option>
             <option value="on">On date</option>
           </SelectField>
-          {hasEnd && (
-            <TextField
-              type="date"
-              label="Last day"
-              value={until}
-              onChange={(event) => set({ until: event.target.value })}
-            />
-          )}
+          {hasEnd && <TextField type="date" label="Last day" {...text("until")} />}
         </div>
       )}
     </>

@@ -17,7 +17,7 @@ import { takenOutText, useIsTakenOut } from "../../account/people/shared-items.t
 import { changeDocument } from "../../lib/document-changes.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
 import { tagColor } from "../../lib/tags.ts";
-import { Field, LAST_DATE, TextField } from "../../parts/Field.tsx";
+import { Field, LAST_DATE, TextField, textsOf } from "../../parts/Field.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
@@ -79,6 +79,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
   const { draft: state, change: setState } = draft;
   const [newId] = useState(() => crypto.randomUUID());
   const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
+  const text = textsOf(state, set);
 
   const isTakenOut = useIsTakenOut(editing?.id ?? "");
   const heading = isReadOnly ? "To-do" : editing ? "Edit to-do" : "New to-do";
@@ -101,12 +102,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
       )}
       {isTakenOut && <Notice text={takenOutText(isReadOnly)} />}
       <fieldset disabled={isReadOnly}>
-        <TextField
-          label="Title"
-          placeholder="e.g. Renew passport"
-          value={state.title}
-          onChange={(event) => set({ title: event.target.value })}
-        />
+        <TextField label="Title" placeholder="e.g. Renew passport" {...text("title")} />
         <div className="form-pair">
           <TextField
             type="date"
@@ -119,12 +115,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
               else setState((known) => withDueDayOf(known, dueDay));
             }}
           />
-          <TextField
-            type="time"
-            label="Time"
-            value={state.time}
-            onChange={(event) => set({ time: event.target.value })}
-          />
+          <TextField type="time" label="Time" {...text("time")} />
         </div>
         <div className="field">
           <span className="field-label">Repeats</span>
@@ -159,8 +150,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
               rows={5}
               {...control}
               placeholder="Optional details…"
-              value={state.notes}
-              onChange={(event) => set({ notes: event.target.value })}
+              {...text("notes")}
             />
           )}
         </Field>
@@ -267,6 +257,7 @@ interface RepeatFieldsProps {
 
 function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
   const { weekdays, ends } = state;
+  const text = textsOf(state, set);
   return (
     <>
       <Field label="Every">
@@ -278,8 +269,7 @@ function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
               min={1}
               max={365}
               {...control}
-              value={state.interval}
-              onChange={(event) => set({ interval: event.target.value })}
+              {...text("interval")}
             />
             {UNITS[freq]}
           </div>
@@ -315,12 +305,7 @@ function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
           <span className="field-label">On</span>
           <div className="form-amount">
             {freq === "yearly" && (
-              <select
-                className="input"
-                aria-label="Month"
-                value={state.month}
-                onChange={(event) => set({ month: event.target.value })}
-              >
+              <select className="input" aria-label="Month" {...text("month")}>
                 {MONTH_NAMES.map((name, index) => (
                   <option key={name} value={index + 1}>
                     {name}
@@ -335,8 +320,7 @@ function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
               min={1}
               max={31}
               aria-label="Day of the month"
-              value={state.monthDay}
-              onChange={(event) => set({ monthDay: event.target.value })}
+              {...text("monthDay")}
             />
           </div>
         </div>
@@ -356,20 +340,12 @@ function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
             aria-label="Last day"
             min={isDateOnly(state.dueDay) ? state.dueDay : localDateKey()}
             max={LAST_DATE}
-            value={state.until}
-            onChange={(event) => set({ until: event.target.value })}
+            {...text("until")}
           />
         )}
         {ends === "after" && (
           <div className="form-amount">
-            <input
-              className="input"
-              type="number"
-              min={1}
-              aria-label="Times"
-              value={state.count}
-              onChange={(event) => set({ count: event.target.value })}
-            />
+            <input className="input" type="number" min={1} aria-label="Times" {...text("count")} />
             times
           </div>
         )}

@@ -1,7 +1,7 @@
 import type { FormEvent } from "react";
 import { Button } from "../../parts/Button.tsx";
 import { Caret } from "../../parts/Disclosure.tsx";
-import { SelectField, TextField } from "../../parts/Field.tsx";
+import { SelectField, TextField, textsOf } from "../../parts/Field.tsx";
 import { buildConfig, EMPTY_FORM, type ConnectionForm } from "./connection-form.ts";
 import type { ConnectionsState } from "./use-connections.ts";
 
@@ -25,10 +25,9 @@ export function CustomServer(props: CustomServerProps) {
   const { isBusy, hasKeychain, run, showError } = props.state;
   const change = (fields: Partial<ConnectionForm>) => onForm({ ...form, ...fields });
   const text = (field: keyof ConnectionForm) => ({
-    value: form[field],
+    ...textsOf(form, change)(field),
     spellCheck: false,
     autoComplete: "off",
-    onChange: (event: { target: { value: string } }) => change({ [field]: event.target.value }),
   });
 
   const submit = async (event: FormEvent) => {
