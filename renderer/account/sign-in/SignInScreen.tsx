@@ -1,15 +1,7 @@
 import { useStore } from "../../lib/store.ts";
 import { LegalLink } from "../../parts/LegalLink.tsx";
 import type { AccountGate } from "./account-gate.ts";
-import {
-  AuthButton,
-  AuthError,
-  AuthScreen,
-  AuthSign,
-  AuthText,
-  AuthTitle,
-  GoogleMark,
-} from "./auth-kit.tsx";
+import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle, GoogleMark } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
 
 /** The screen of a computer on which nobody is signed in. */
@@ -18,10 +10,7 @@ export function SignInScreen({ gate }: { gate: AccountGate }) {
   const { encryptsAtRest = true, keyClosed = false } = status ?? {};
   const signIn = () => void gate.signIn();
   return (
-    <AuthScreen welcome>
-      <AuthSign>
-        <BrandMark />
-      </AuthSign>
+    <AuthScreen welcome sign={<BrandMark />}>
       {keyClosed && !encryptsAtRest ? (
         <>
           <AuthTitle>Your keychain is locked</AuthTitle>

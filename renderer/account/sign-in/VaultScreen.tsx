@@ -1,15 +1,7 @@
 import { useState } from "react";
 import { useStore } from "../../lib/store.ts";
 import type { AccountGate } from "./account-gate.ts";
-import {
-  AuthButton,
-  AuthError,
-  AuthScreen,
-  AuthSign,
-  KeyMark,
-  AuthText,
-  AuthTitle,
-} from "./auth-kit.tsx";
+import { AuthButton, AuthError, AuthScreen, KeyMark, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { isJoining } from "../devices/device-link.ts";
 import { ImportBackupButton } from "../ImportBackupButton.tsx";
 import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
@@ -26,10 +18,7 @@ export function VaultScreen({ gate }: VaultScreenProps) {
 
   if (probe.state === "probing" || probe.state === "empty") {
     return (
-      <AuthScreen>
-        <AuthSign>
-          <span className="spinner" />
-        </AuthSign>
+      <AuthScreen sign={<span className="spinner" />}>
         <AuthTitle>Setting up encryption</AuthTitle>
         <AuthText>Locking this computer's copy of your data. One moment.</AuthText>
         <AuthError failure={failure} onRetry={findKey} />
@@ -39,10 +28,7 @@ export function VaultScreen({ gate }: VaultScreenProps) {
 
   if (probe.state === "unknown" && status?.sessionEnded) {
     return (
-      <AuthScreen>
-        <AuthSign>
-          <KeyMark />
-        </AuthSign>
+      <AuthScreen sign={<KeyMark />}>
         <AuthTitle>Sign in again</AuthTitle>
         <AuthText>
           This computer's sign-in has expired, so it can't finish setting up encryption. Sign in
@@ -56,10 +42,7 @@ export function VaultScreen({ gate }: VaultScreenProps) {
 
   if (probe.state === "unknown") {
     return (
-      <AuthScreen>
-        <AuthSign>
-          <KeyMark />
-        </AuthSign>
+      <AuthScreen sign={<KeyMark />}>
         <AuthTitle>Can't reach your account</AuthTitle>
         <AuthText>
           Setting up encryption needs one answer from the server: whether your account already has
@@ -105,10 +88,7 @@ function AddThisDevice({ gate }: VaultScreenProps) {
     />
   );
   return (
-    <AuthScreen>
-      <AuthSign>
-        <KeyMark />
-      </AuthSign>
+    <AuthScreen sign={<KeyMark />}>
       <AuthTitle>Add this device</AuthTitle>
       {status?.email && (
         <AuthText>

@@ -12,10 +12,12 @@ interface AuthScreenProps {
   /** For the very first screen, which has a larger heading. */
   welcome?: boolean;
   onBack?: () => void;
+  /** A large symbol above the heading. */
+  sign?: ReactNode;
   children: ReactNode;
 }
 
-export function AuthScreen({ welcome, onBack, children }: AuthScreenProps) {
+export function AuthScreen({ welcome, onBack, sign, children }: AuthScreenProps) {
   return (
     <main className="auth">
       <Hillside />
@@ -25,18 +27,14 @@ export function AuthScreen({ welcome, onBack, children }: AuthScreenProps) {
             <Sign text="‹" /> Back
           </Button>
         )}
+        {sign && (
+          <div className="auth-sign" aria-hidden="true">
+            {sign}
+          </div>
+        )}
         {children}
       </div>
     </main>
-  );
-}
-
-/** A large symbol above the heading. */
-export function AuthSign({ children }: { children: ReactNode }) {
-  return (
-    <div className="auth-sign" aria-hidden="true">
-      {children}
-    </div>
   );
 }
 
