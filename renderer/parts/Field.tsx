@@ -94,6 +94,20 @@ export function SelectField({
   );
 }
 
+/** How often something repeats, with the unit, such as "2 weeks". */
+export function EveryField({ unit, ...input }: { unit: string } & ComponentProps<"input">) {
+  return (
+    <Field label="Every">
+      {(control) => (
+        <div className="form-amount">
+          <input className="input" type="number" min={1} {...input} {...control} />
+          {unit}
+        </div>
+      )}
+    </Field>
+  );
+}
+
 export function Options({ of }: { of: readonly { id: string; label: string }[] }) {
   return of.map(({ id, label }) => (
     <option key={id} value={id}>

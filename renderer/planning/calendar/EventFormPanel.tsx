@@ -7,7 +7,14 @@ import { EVENT_ENTRIES, EVENT_TYPE, type EventRecur } from "../../../shared/even
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DayKey } from "../../../shared/time.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
-import { CheckField, SelectField, TextField, Field, textsOf } from "../../parts/Field.tsx";
+import {
+  CheckField,
+  EveryField,
+  SelectField,
+  TextField,
+  Field,
+  textsOf,
+} from "../../parts/Field.tsx";
 import { parseTargetKey, type CreateTarget, type SidebarCalendar } from "./calendars.ts";
 import type { EventSubmit } from "./event-changes.ts";
 import {
@@ -83,6 +90,9 @@ export function EventFormPanel(props: EventFormPanelProps) {
   const [newId] = useState(() => crypto.randomUUID());
   const set = (changes: Partial<EventFormState>) => setState((known) => ({ ...known, ...changes }));
   const text = textsOf(state, set);
+  /** For a time whose change moves the others along. */
+  const setTime = (withTime: typeof withFirstDay, typed: string) =>
+    setState((known) => withTime(withTimesOf(known, entered.current), typed));
 
   const isConnected = editing !== null && editing.type !== EVENT_TYPE;
   const canRepeat = !isConnected && !(editing && scope === "occurrence");
@@ -138,11 +148,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
           label="Start date"
           value={state.startDay}
           onFocus={enter}
-          onChange={(event) =>
-            setState((known) =>
-              withFirstDay(withTimesOf(known, entered.current), event.target.value),
-            )
-          }
+          onChange={(event) => setTime(withFirstDay, event.target.value)}
         />
         <TextField
           type="date"
@@ -159,11 +165,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
               aria-label="Start time"
               value={state.startTime}
               onFocus={enter}
-              onChange={(event) =>
-                setState((known) =>
-                  withStartTime(withTimesOf(known, entered.current), event.target.value),
-                )
-              }
+              onChange={(event) => setTime(withStartTime, event.target.value)}
             />
             <input
               className="input"
@@ -171,11 +173,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
               aria-label="End time"
               value={state.endTime}
               onFocus={enter}
-              onChange={(event) =>
-                setState((known) =>
-                  withEndTime(withTimesOf(known, entered.current), event.target.value),
-                )
-              }
+              onChange={(event) => setTime(withEndTime, event.target.value)}
             />
           </div>
         )}
@@ -284,21 +282,11 @@ function RepeatFields({ state, set }: RepeatFieldsProps) {
       </SelectField>
       {recur && (
         <div className="form-pair">
-          <Field label="Every">
-            {(control) => (
-              <div className="form-amount">
-                <input
-                  className="input"
-                  type="number"
-                  min={1}
-                  max={MAX_EVENT_INTERVAL}
-                  {...control}
-                  {...text("every")}
-                />
-                {plural(RECUR_UNIT[recur], every === "1" ? 1 : 2)}
-              </div>
-            )}
-          </Field>
+          <EveryField
+            max={MAX_EVENT_INTERVAL}
+            unit={plural(RECUR_UNIT[recur], every === "1" ? 1 : 2)}
+            {...text("every")}
+          />
           <SelectField
             label="Ends"
             value={hasEnd ? "on" : "never"}

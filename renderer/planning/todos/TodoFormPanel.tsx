@@ -17,7 +17,7 @@ import { takenOutText, useIsTakenOut } from "../../account/people/shared-items.t
 import { changeDocument } from "../../lib/document-changes.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
 import { tagColor } from "../../lib/tags.ts";
-import { Field, LAST_DATE, TextField, textsOf } from "../../parts/Field.tsx";
+import { EveryField, Field, LAST_DATE, TextField, textsOf } from "../../parts/Field.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
@@ -260,21 +260,7 @@ function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
   const text = textsOf(state, set);
   return (
     <>
-      <Field label="Every">
-        {(control) => (
-          <div className="form-amount">
-            <input
-              className="input"
-              type="number"
-              min={1}
-              max={365}
-              {...control}
-              {...text("interval")}
-            />
-            {UNITS[freq]}
-          </div>
-        )}
-      </Field>
+      <EveryField max={365} unit={UNITS[freq]} {...text("interval")} />
       {freq === "weekly" && (
         <div className="field" role="group" aria-label="On">
           <span className="field-label">On</span>
