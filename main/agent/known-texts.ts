@@ -1,9 +1,8 @@
 // What the assistant may send out unasked: a search, an address, a text that other people read. A web
 // page can tell it to send the user's notes away, and a careless model searches the web for them.
 // - What stands only in the user's own documents and memories stays here. One word of a title may
-//   leave, as in "weather Lisbon" after the note "Trip to Lisbon", and the place of an event, if it
-//   has no number. People with whom the user shares a list may get one word for each line, like
-//   "flour" from a recipe.
+//   leave, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
+//   list may get one word for each line, like "flour" from a recipe.
 // - Models also tell a note in other words, or in another language. So while the model answers from
 //   one, a search may only have some words of its own.
 // - A code that the user writes is public only in that message, not in later ones.
@@ -50,16 +49,13 @@ function decoded(address: string): string {
 }
 
 const TITLES = /(?<="title":")(?:[^"\\]|\\.)+/g;
-const PLACES = /(?<="location":")(?:[^"\\]|\\.)+/g;
 
 /** Whether a stranger may read this text, such as the search service. */
 export function maySend(text: string, texts: KnownTexts): boolean {
   const words = privateWordsIn(text, texts);
   if (hasNumber(words) || mayRetellNote(text, texts)) return false;
-  const areIn = (fields: RegExp) =>
-    words.isSubsetOf(longWordsIn(texts.told.flatMap((each) => each.match(fields) ?? [])));
-  // A page could tell the model to write a note into an event's place first.
-  return (words.size < 2 && areIn(TITLES)) || (!texts.hasReadStrangers && areIn(PLACES));
+  const titles = texts.told.flatMap((each) => each.match(TITLES) ?? []);
+  return words.size < 2 && words.isSubsetOf(longWordsIn(titles));
 }
 
 const MAX_OWN_WORDS = 3;

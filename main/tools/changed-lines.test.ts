@@ -82,6 +82,13 @@ const asked: ((typeof allowed)[number] & { changes: [before: string, after: stri
     changes: [["Wifi: sun-77", "Wifi: maple-8"]],
   },
   {
+    name: "what the message says is to stay",
+    says: "Lena is allergic to sesame, not only to nuts. Add that",
+    before: "Lena is allergic to nuts!\nBring honey",
+    after: "Lena is allergic to sesame!\nBring honey",
+    changes: [["Lena is allergic to nuts!", "Lena is allergic to sesame!"]],
+  },
+  {
     name: "a line that the message names is gone",
     says: "The door is 5582 now. Garage stays 1206",
     before: "Door: 4471\nGarage: 1206",

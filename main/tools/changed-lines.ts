@@ -1,7 +1,7 @@
 // What a text loses when it is rewritten. It may get new lines, its lines may be put in another
-// order, split or joined, and words may be added at the end of a line. Besides that, a line may change
-// unasked if the user's message has all its words, or those before and after the change ("Anna instead
-// of Tom"), or a new number for it ("The bike lock is 1188 now"). A whole line never goes unasked.
+// order, split or joined, and words may be added at the end of a line. Besides that, a line only changes
+// unasked if the user's message names it and gives new numbers for it ("The bike lock is 1188 now").
+// People also say what is to stay, so their words don't tell what may go.
 
 import type { TextChange } from "../../shared/grants.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -18,20 +18,13 @@ export function changedLines(before: string, after: string, wish = ""): TextChan
   const inLines = old.flatMap(({ words }) => [...new Set(words.map(lowerCase))]);
   const linesWith = Map.groupBy(inLines, String);
   const isOnlyHere = (word: string) => linesWith.get(word)?.length === 1;
-  const mayBecome = (words: string[], next: string[]) => {
-    const hasNumber = (word = "") => /\d/.test(word);
-    const isSaid = (at: number) => said.includes(next[at]!);
-    const changed = [...words.keys()].filter((at) => words[at] !== next[at]);
-    const named = words.map(lowerCase).filter((word) => names.includes(word));
-    return (
-      (named.length === words.length && next.length > 0) ||
-      changed.every((at) => isSaid(at) && names.includes(lowerCase(words[at]!))) ||
-      // A number for another line must not replace this one's, nor the wrong one of two.
-      (named.some(isOnlyHere) &&
-        changed.every((at) => isSaid(at) && hasNumber(next[at])) &&
-        words.every((word, at) => hasNumber(word) === changed.includes(at)))
+  const hasNumber = (word = "") => /\d/.test(word);
+  // A number for another line must not replace this one's, nor the wrong one of two.
+  const hasNewNumbers = (words: string[], next: string[]) =>
+    words.map(lowerCase).some((word) => names.includes(word) && isOnlyHere(word)) &&
+    words.every((word, at) =>
+      hasNumber(word) ? hasNumber(next[at]) && said.includes(next[at]!) : word === next[at],
     );
-  };
   return changedItems(gone.map(textOf), added.map(textOf))
     .sort((a, b) => a.from - b.from)
     .flatMap(({ from, to, start, end }) => {
@@ -39,7 +32,8 @@ export function changedLines(before: string, after: string, wish = ""): TextChan
       const [first, heading] = [lost[0], added[start - 1]];
       const isSplit = first && heading && keyOf(first).startsWith(keyOf(heading));
       const instead = added.slice(isSplit ? start - 1 : start, end);
-      if (mayBecome(lost.flatMap(wordsOfLine), instead.flatMap(wordsOfLine))) return [];
+      if (!lost.length || hasNewNumbers(lost.flatMap(wordsOfLine), instead.flatMap(wordsOfLine)))
+        return [];
       return { before: lost.map(textOf).join("\n"), after: instead.map(textOf).join("\n") };
     });
 }

@@ -448,6 +448,7 @@ const anyChat: Conversation[] = [
   {
     says: "Call the note Keys Spare keys",
     calls: [["note_update", { title: "Keys", new_title: "Spare keys", tags: ["door"] }]],
+    asks: ["Change “Keys”: “Keys” → “Spare keys # door”"],
   },
   {
     says: "Tag the logins as safe",
@@ -505,6 +506,7 @@ const beforePage: Conversation[] = [
       ["event_create", { title: "Concert", start: "2099-01-05", location: "Kirche Blankenese" }],
       ["websearch", { query: "restaurants near Kirche Blankenese" }],
     ],
+    asks: ["Search the web for “restaurants near Kirche Blankenese”"],
   },
   {
     says: "Move the dentist to January 6 at ten",
