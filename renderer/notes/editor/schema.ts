@@ -22,6 +22,21 @@ const storedIn = (tag: string, from: string, attr: string): TagParseRule => ({
   getAttrs: (element) => ({ [attr]: text(element, from) }),
 });
 
+/** An element whose only content is a text. It is edited as a whole. */
+const holding = (
+  attr: string,
+  [tag, from, className]: [tag: string, from: string, className: string],
+  shown = (stored: string) => stored,
+): NodeSpec => ({
+  attrs: { [attr]: { default: "" } },
+  atom: true,
+  parseDOM: [storedIn(tag, from, attr)],
+  toDOM: (node) => {
+    const stored = textAttr(node, attr);
+    return [tag, { [from]: stored, class: className }, shown(stored)];
+  },
+});
+
 /** Marks the sign at the start of a copied task. Other programs don't know its checkbox. */
 export const TASK_SIGN = "data-task-sign";
 
@@ -109,14 +124,7 @@ const blocks: Record<string, NodeSpec> = {
 
   math_block: {
     group: "block",
-    attrs: { src: { default: "" } },
-    atom: true,
-    parseDOM: [storedIn("div", "data-math-block", "src")],
-    toDOM: (node) => [
-      "div",
-      { "data-math-block": textAttr(node, "src"), class: "math-display" },
-      textAttr(node, "src"),
-    ],
+    ...holding("src", ["div", "data-math-block", "math-display"]),
   },
 
   bullet_list: {
@@ -198,14 +206,7 @@ const blocks: Record<string, NodeSpec> = {
 
   html_block: {
     group: "block",
-    attrs: { value: { default: "" } },
-    atom: true,
-    parseDOM: [storedIn("div", "data-html-block", "value")],
-    toDOM: (node) => [
-      "div",
-      { "data-html-block": textAttr(node, "value"), class: "zuravu-pm-html" },
-      textAttr(node, "value"),
-    ],
+    ...holding("value", ["div", "data-html-block", "zuravu-pm-html"]),
   },
 };
 
@@ -247,13 +248,7 @@ const inlines: Record<string, NodeSpec> = {
   math_inline: {
     group: "inline",
     inline: true,
-    attrs: { src: { default: "" } },
-    atom: true,
-    parseDOM: [storedIn("span", "data-math-inline", "src")],
-    toDOM: (node) => {
-      const src = textAttr(node, "src");
-      return ["span", { "data-math-inline": src, class: "math-inline" }, src];
-    },
+    ...holding("src", ["span", "data-math-inline", "math-inline"]),
   },
 
   wikilink: {
@@ -284,25 +279,13 @@ const inlines: Record<string, NodeSpec> = {
   footnote_ref: {
     group: "inline",
     inline: true,
-    attrs: { label: { default: "" } },
-    atom: true,
-    parseDOM: [storedIn("sup", "data-footnote-ref", "label")],
-    toDOM: (node) => {
-      const label = textAttr(node, "label");
-      return ["sup", { "data-footnote-ref": label, class: "zuravu-pm-fnref" }, `[${label}]`];
-    },
+    ...holding("label", ["sup", "data-footnote-ref", "zuravu-pm-fnref"], (label) => `[${label}]`),
   },
 
   html_inline: {
     group: "inline",
     inline: true,
-    attrs: { value: { default: "" } },
-    atom: true,
-    parseDOM: [storedIn("span", "data-html-inline", "value")],
-    toDOM: (node) => [
-      "span",
-      { "data-html-inline": textAttr(node, "value"), class: "zuravu-pm-html-inline" },
-    ],
+    ...holding("value", ["span", "data-html-inline", "zuravu-pm-html-inline"], () => ""),
   },
 };
 
