@@ -234,6 +234,8 @@ class Family {
       }
     });
     this.#members[place].delete(person);
+    // A server that is put back doesn't know their next invite either.
+    this.#membersAtBackup[place].delete(person);
     this.#onceOut[place].add(person);
     await this.#settle();
   }
