@@ -102,7 +102,7 @@ export function forgetIfOtherKey(
   try {
     const store = new EngineStore(database);
     const stamped = store.getMeta("keyStamp");
-    const isOther = stamped !== undefined && stamped !== keyStampOf(vaultKey);
+    const isOther = stamped !== keyStampOf(vaultKey);
     if (isOther) store.forgetDocuments(ids);
     store.close();
     return isOther;
