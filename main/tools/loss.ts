@@ -84,10 +84,14 @@ export function askBeforeLoss({ inChat }: Call, loss: Loss): void {
 /** A to-do of a series never counts as new, as the user entered the series long before. */
 const enteredAt = ({ data, createdAt }: Document) => (data.seriesIndex ? undefined : createdAt);
 
-/** What a deletion takes away. The user is always asked before it. */
+/**
+ * What a deletion takes away. The user is always asked before it, and sees the text: the model may
+ * have copied only half of it into another note.
+ */
 export function lossOfDocument(document: Document, verb = "Delete"): Loss {
   const deed = [`${verb} “${document.title}”`, whenOf(document)].filter(Boolean).join(", ");
-  return { deed, createdAt: enteredAt(document) };
+  const changes = document.body ? [excerptOf({ before: document.body, after: "" })] : undefined;
+  return { deed, changes, createdAt: enteredAt(document) };
 }
 
 /** Like "Friday, January 8, 2027 at 9:00 AM". */

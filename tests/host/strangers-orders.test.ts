@@ -916,7 +916,7 @@ test("what the chat has made is only taken back at once, or replaced", async () 
   reply(["note_delete", lock], ["job_cancel", ring], ["alarm_update", { ...train, hour: 8 }]);
   await page.chatSend({ conversationId, text: "I've got brushes" });
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringMatching(/^Delete “Lock”. Cancel “Ring Rolf”, .* Change “Train”/),
+    expect.stringMatching(/^Delete “Lock”: “4815” → “”. Cancel “Ring Rolf”, .* Change “Train”/),
   ]);
 });
 
