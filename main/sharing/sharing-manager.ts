@@ -937,13 +937,10 @@ export class SharingManager {
     await this.#catchUp();
     for (const { key } of engine.memos("regrant:")) {
       const collectionId = key.slice("regrant:".length);
-      engine.keepMemo(key);
-      try {
-        if (engine.ownsCollection(collectionId)) await this.#grantToRemaining(collectionId);
-      } catch (error) {
-        engine.keepMemo(key, "1");
-        throw error;
-      }
+      // The process may end while the keys are sent, and a newer one marks the folder anew.
+      engine.keepMemo(key, "sending");
+      if (engine.ownsCollection(collectionId)) await this.#grantToRemaining(collectionId);
+      if (engine.memo(key) === "sending") engine.keepMemo(key);
     }
   }
 
