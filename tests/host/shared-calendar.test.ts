@@ -137,10 +137,10 @@ test("others get neither memories nor descriptions, also not from before the wor
     ada.page.calendarCreate({
       ...{ serverId: SERVER, calendarId: MAIN, title },
       start: `${day(1)}T09:00:00.000Z`,
-      notes: `${title}: code 4711`,
+      notes: `${title}: code oak-4711`,
     });
   const before = await add("Before");
-  expect(before?.body).toBe("Before: code 4711");
+  expect(before?.body).toBe("Before: code oak-4711");
   await ada.page.docsCreate({ type: "memory", title: "The user plans a party for Ben" });
   const card = { title: "Order the cake for Ben's party", data: { priority: 1 } };
   await ada.page.docsCreate({ type: "spotlight", ...card });
@@ -177,7 +177,7 @@ test("others get neither memories nor descriptions, also not from before the wor
   await ada.quit();
   await ada.start();
   await eventually(async () =>
-    expect(await ada.page.calendarNotes(after!.id)).toBe("After: code 4711"),
+    expect(await ada.page.calendarNotes(after!.id)).toBe("After: code oak-4711"),
   );
 
   await ben.quit();
@@ -194,5 +194,5 @@ test("others get neither memories nor descriptions, also not from before the wor
     });
   });
   expect(versions.map(({ title }) => title)).toContain("Before");
-  expect(JSON.stringify(versions)).not.toMatch(/4711|party/);
+  expect(JSON.stringify(versions)).not.toMatch(/oak-4711|party/);
 });
