@@ -10,7 +10,7 @@ import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
 import { changedLines, excerptOf, lettersLost } from "../tools/changed-lines.ts";
-import { askBeforeLoss } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { CallInChat } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
@@ -236,7 +236,7 @@ function scopedStore(
     delete(id) {
       const document = reach("delete", id);
       const { type } = document;
-      askBeforeDeed(document, { deed: `Delete “${document.title}”` }, inChat);
+      askBeforeDeed(document, lossOfDocument(document), inChat);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;

@@ -147,7 +147,7 @@ export class ScriptRunner {
   }
 }
 
-/** A deletion loses more than any change. */
+/** How much text goes. What is deleted without having one comes first, as nothing else shows it. */
 const worstOf = ({ changes }: Loss) => Math.max(...(changes?.map(lettersLost) ?? [1e9]));
 
 /** Does what had to wait, as far as the user agrees to it. What they haven't seen is a new question. */

@@ -1131,7 +1131,9 @@ test("so does the tool of a plugin, but not for what the plugin has brought", as
   const tidy = (type: string): Call[] => [["habits_tidy", { type }]];
   await play("Tidy up", tidy("habit"), tidy("note"), tidy("note"));
   expect(shell.questions.slice(1)).toMatchObject([
-    { detail: expect.stringContaining("Delete “Keys”. Delete “Wifi”. Delete “Diary”") },
+    {
+      detail: expect.stringMatching(/^Delete “Keys”: “maple.* Delete “Wifi”: .* Delete “Diary”: /),
+    },
   ]);
   expect(await page.docsList({ type: "habit" })).toEqual([]);
   expect(await page.docsList({ type: "note" })).toHaveLength(3);

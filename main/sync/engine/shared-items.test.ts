@@ -721,7 +721,8 @@ test("a guest knows what its owner has taken out, until it is back", async () =>
   expect([ada, ben, second, third].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
-test("what is written in a note while it is out reaches all computers, also if it was in again meanwhile", async () => {
+/** Ben has written in a note that Ada had taken out. It is in again, which only his second computer knows. */
+async function writtenWhileOut() {
   const { ada, ben } = await aSharedFolder("editor");
   const second = await join("ben", ben.vaultKey);
   await second.engine.refreshSharedCollections();
@@ -731,6 +732,11 @@ test("what is written in a note while it is out reaches all computers, also if i
   ben.store.update("in", { body: "Roses" });
   ada.store.update("in", { title: "Rose beds", data: { parentId: FOLDER } });
   await sync(ada, second);
+  return { ada, ben, second };
+}
+
+test("what is written in a note while it is out reaches all computers, also if it was in again meanwhile", async () => {
+  const { ada, ben, second } = await writtenWhileOut();
   ada.store.update("in", { data: {} });
   await sync(ada, second, ben, second, ben);
   for (const { store, engine } of [ben, second]) {
@@ -741,15 +747,7 @@ test("what is written in a note while it is out reaches all computers, also if i
 });
 
 test("what was written in a note while it was out reaches all computers, also if the share ended when it was in again", async () => {
-  const { ada, ben } = await aSharedFolder("editor");
-  const second = await join("ben", ben.vaultKey);
-  await second.engine.refreshSharedCollections();
-  await sync(second);
-  ada.store.update("in", { data: {} });
-  await sync(ada, ben, second);
-  ben.store.update("in", { body: "Roses" });
-  ada.store.update("in", { title: "Rose beds", data: { parentId: FOLDER } });
-  await sync(ada, second);
+  const { ada, ben, second } = await writtenWhileOut();
   ada.engine.stopSharing("c");
   await ada.transport.revokeGrant("c", ben.accountId);
   await sync(ada, ben, second, ben);
