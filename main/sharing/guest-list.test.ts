@@ -70,7 +70,9 @@ test("only those who got the newest key are members, each with their own account
   expect([cleo, ben].map((one) => guests.isIn(one))).toEqual([true, false]);
   guests.letIn(ben);
   expect([ben, exchanged].map((one) => guests.isIn(one))).toEqual([true, false]);
-  expect(guests.emailOf("b")).toBe(BEN);
+  // The server says that both have one account.
+  guests.letIn({ ...cleo, account: "b" });
+  expect(guests.emailsOf(["b"])).toEqual([BEN, cleo.email]);
 });
 
 test("whoever was removed on another device since their invite stays out", () => {
@@ -85,6 +87,12 @@ test("whoever was removed on another device since their invite stays out", () =>
   guestList(behind).letIn(ben);
   Object.assign(notes, { ...behind, ...notes });
   expect(guests.isIn(ben)).toBe(false);
+});
+
+test("the first key that a device has noted for an owner counts, wherever it stands in the list", () => {
+  const notes = { "owner first bb": 1, "owner first aa": 2, "owner first cc": 3 };
+  const guests = guestList(notes, { inviteId: "first" });
+  expect(guests.firstOwnerKey(new Uint8Array([0xdd]))).toEqual(new Uint8Array([0xbb]));
 });
 
 test("no key is used whose maker hadn't heard that somebody was removed", () => {

@@ -121,7 +121,8 @@ export class GuestList {
   }
 
   #firstKey(prefix: string, answerHex: string): string {
-    const [known] = this.#notesFrom(prefix);
+    // A device that hasn't heard of the first one may have noted another.
+    const [known] = this.#notesFrom(prefix).sort((a, b) => this.#timeOf(a) - this.#timeOf(b));
     if (known) return known.slice(prefix.length);
     this.#note(prefix + answerHex);
     return answerHex;
@@ -148,8 +149,10 @@ export class GuestList {
     });
   }
 
-  emailOf(account: string): string | undefined {
-    return this.members().find((member) => member.account === account)?.email || undefined;
+  /** The server may have named one account for several people. They can only be removed together. */
+  emailsOf(accounts: string[]): string[] {
+    const members = this.members().filter(({ account }) => accounts.includes(account));
+    return members.map(({ email }) => email).filter(Boolean);
   }
 
   /** Call this when a workspace has a new key, with everybody who got it. All others are out. */

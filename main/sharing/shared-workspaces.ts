@@ -119,7 +119,7 @@ export class SharedWorkspaces {
     const { name, icon } = this.#requireOwned(id);
     const address = normalizeEmail(email);
     const { members } = await this.#roster(id);
-    if (members.some(({ account }) => this.#guests(id).emailOf(account) === address)) {
+    if (this.#guests(id).emailsOf(members.map(accountOf)).includes(address)) {
       throw new Error(`${email} is already in this workspace.`);
     }
     const payload: WorkspaceInvitePayload = {
@@ -197,7 +197,7 @@ export class SharedWorkspaces {
   async invitedPeople(id: string): Promise<InvitedPerson[]> {
     this.#requireOwned(id);
     const roster = await this.#roster(id);
-    const inside = roster.members.map(({ account }) => this.#guests(id).emailOf(account));
+    const inside = this.#guests(id).emailsOf(roster.members.map(accountOf));
     const people = new Map<string, InvitedPerson>();
     const rank = { gone: 0, invited: 1, joining: 2 };
     for (const invite of await this.#invitesTo(id)) {
@@ -228,8 +228,7 @@ export class SharedWorkspaces {
     this.#requireOwned(id);
     // From now on, no device of the owner uses a key that they have. If this one fails to make a new
     // key, the next `reconcile` does it.
-    const email = this.#guests(id).emailOf(account);
-    if (email) this.#guests(id).removed(email);
+    for (const email of this.#guests(id).emailsOf([account])) this.#guests(id).removed(email);
     await this.#rotate(id, [account]);
     this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
   }
@@ -502,7 +501,7 @@ export class SharedWorkspaces {
     const isLeaving = (member: RosterMember) =>
       remove.includes(member.account) || (member.account !== accountId && !guests.isIn(member));
     const accounts = [...new Set([...remove, ...members.filter(isLeaving).map(accountOf)])];
-    const emails = accounts.flatMap((account) => guests.emailOf(account) ?? []);
+    const emails = guests.emailsOf(accounts);
     // With another open invite, they could join again.
     for (const email of emails) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
@@ -553,8 +552,10 @@ export class SharedWorkspaces {
     });
     this.#guests(id).tieToKey(invite, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
-    // Otherwise the account's other devices would remove this person again.
-    await this.#deps.readList();
+    // Otherwise the account's other devices would remove this person again. One of them may just have
+    // taken the invite back.
+    await this.#requireList();
+    if (!this.#guests(id).has(invite)) return;
     await transport.addWorkspaceMember(accountId, workspace, inviteId, wraps);
   }
 

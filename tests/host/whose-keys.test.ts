@@ -807,6 +807,26 @@ test("an invite that has let somebody in leads to no other key", async () => {
   }
 });
 
+test("nobody is let in when another computer has just taken their invite back", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, []);
+  await ada.page.sharedWorkspaceInvite(trip, ben.email);
+  // The news comes with the list that is read last.
+  const news = vi.spyOn(GuestList.prototype, "letIn").mockImplementation(function (
+    this: GuestList,
+    { email },
+  ) {
+    this.removed(email!);
+  });
+  const letIn = vi.spyOn(SyncTransport.prototype, "addWorkspaceMember");
+  const [invite] = await ben.page.sharedWorkspaceInvites();
+  await ben.page.sharedWorkspaceAccept(invite!.id);
+  await settle(ada);
+  expect(news).toHaveBeenCalledOnce();
+  expect(letIn).not.toHaveBeenCalled();
+  for (const spy of [news, letIn]) spy.mockRestore();
+});
+
 test("a computer from which the server hides the guest list lets nobody into a folder", async () => {
   const [ada, eve] = [await person("ada"), await person("eve")];
   const desktop = await ada.home.device("desktop");
