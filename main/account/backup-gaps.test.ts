@@ -30,7 +30,7 @@ test.each(cases)("a deleted $type comes back from a backup: $isBack", async ({ t
 test("what comes back isn't shown to people with whom its folder or tag is shared since", () => {
   const store = new DocumentStore(":memory:");
   const collectionsOf = (id: string, { data, tags }: Document = store.get(id)!) =>
-    data.parentId === "garden" || tags.includes("home") ? ["c"] : [];
+    [id, data.parentId].includes("garden") || tags.includes("home") ? ["c"] : [];
   const backup = {
     ...{ type: "todo", title: "Diary", body: "", space: "personal", deleted: false },
     ...{ data: { parentId: "garden" }, tags: ["home", "mine"], createdAt: "2026-01-01T00:00:00Z" },
@@ -53,4 +53,13 @@ test("what comes back isn't shown to people with whom its folder or tag is share
   const back = store.list().find(({ body }) => body === "Secret");
   expect(back).toMatchObject({ title: "Diary", tags: ["mine"] });
   expect(back?.data.parentId).toBeUndefined();
+
+  // The folder was deleted as well, but people still have its id.
+  const folder = { ...backup, type: "folder", title: "Garden", data: { share: {} }, tags: [] };
+  const gaps = ["rose", "garden"].map((id) => ({ id, backup: id === "rose" ? backup : folder }));
+  fillGaps(running, gaps);
+  const [garden] = store.list({ type: "folder" });
+  expect(garden!.id).not.toBe("garden");
+  expect(garden!.data).toEqual({});
+  expect(store.get("rose")!.data).toEqual({ parentId: garden!.id });
 });

@@ -37,27 +37,31 @@ export async function gapsIn(
 
 /** All of it comes back as private: its list, folder or tag may have other readers by now. */
 export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): void {
+  const isShared = (document: BackupGap["backup"] & Pick<Document, "id">) =>
+    engine.collectionsOf(document.id, { ...document, updatedAt: document.createdAt }).length > 0;
+  // Under its own id, what others share or can read would go to them again, even if it was deleted.
+  const isRead = ({ id, backup }: BackupGap) =>
+    engine.isReceived(id) || isShared({ ...backup, data: {}, tags: [], ...store.get(id), id });
+  const ids = new Map(gaps.map((gap) => [gap.id, isRead(gap) ? randomUUID() : gap.id]));
   store.transaction(() => {
-    for (const { id, backup } of gaps) {
+    for (const { id: oldId, backup } of gaps) {
       const { type, title, body, space, createdAt } = backup;
-      const { parentId: _, ...data } = backup.data;
+      const { parentId, share: _, ...data } = backup.data;
+      const id = ids.get(oldId)!;
       const here = store.get(id);
-      // A document that somebody else shares would go to them again, even if it is deleted here.
-      const isRead = engine.isReceived(id) || (here && engine.collectionsOf(id).length > 0);
-      if (here && !isRead) {
-        store.update(id, { title, body, data: { ...data, parentId: here.data.parentId } });
+      if (here) {
+        const { parentId, share } = here.data;
+        store.update(id, { title, body, data: { ...data, parentId, share } });
         continue;
       }
-      const document = { id: isRead ? randomUUID() : id, type, title, body, space, createdAt };
       // Otherwise the next to-do of the series would go to the people who have the original.
-      if (isRead && data.seriesId !== undefined) data.seriesId = document.id;
-      const isShared = (place: Pick<Document, "data" | "tags">) =>
-        engine.collectionsOf(document.id, { ...document, ...place, updatedAt: createdAt }).length >
-        0;
+      if (id !== oldId && data.seriesId !== undefined) data.seriesId = id;
+      const place = { parentId: ids.get(parentId as string) ?? parentId };
+      const isOpen = isShared({ ...backup, id, data: place, tags: [] });
       store.create({
-        ...document,
-        data: isShared({ data: backup.data, tags: [] }) ? data : { ...backup.data, ...data },
-        tags: backup.tags.filter((tag) => !isShared({ data, tags: [tag] })),
+        ...{ id, type, title, body, space, createdAt },
+        data: isOpen ? data : { ...data, ...place },
+        tags: backup.tags.filter((tag) => !isShared({ ...backup, id, data, tags: [tag] })),
       });
     }
   });
