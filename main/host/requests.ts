@@ -227,7 +227,7 @@ function handlersFor(
     sharedWorkspaceInvite: async (id, email) => void (await sharedWorkspaces().invite(id, email)),
     sharedWorkspaceMembers: (id) => sharedWorkspaces().members(id),
     sharedWorkspaceInvited: (id) => sharedWorkspaces().invitedPeople(id),
-    sharedWorkspaceUninvite: (id, email) => sharedWorkspaces().removeInvited(id, email),
+    sharedWorkspaceUninvite: (id, email) => sharedWorkspaces().cancelInvite(id, email),
     sharedWorkspaceEndedRead: (id) => changingWorkspaces(async (shared) => shared.dismissEnded(id)),
     sharedWorkspaceRemove: async (id, member) => {
       await sharedWorkspaces().remove(id, member);

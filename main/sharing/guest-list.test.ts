@@ -95,7 +95,7 @@ test("the first key that a device has noted for an owner counts, wherever it sta
   expect(guests.firstOwnerKey(new Uint8Array([0xdd]))).toEqual(new Uint8Array([0xbb]));
 });
 
-test("no key is used whose maker hadn't heard that somebody was removed", () => {
+test("no key is used whose maker hadn't heard that somebody was removed or uninvited", () => {
   const notes: Record<string, number> = {};
   const shared = { role: "owner", status: "active", epoch: 1 } as const;
   const guests = guestList(notes, shared);
@@ -113,6 +113,11 @@ test("no key is used whose maker hadn't heard that somebody was removed", () => 
   guestList(behind, shared).noteKey(20, key);
   Object.assign(notes, { ...behind, ...notes });
   expect(guests.leastEpoch()).toBe(21);
+  guests.noteKey(21, key);
+  guests.removed("cleo@home.example", "folder");
+  expect(guests.leastEpoch()).toBe(21);
+  guests.removed("cleo@home.example");
+  expect(guests.leastEpoch()).toBe(22);
 });
 
 test("what one device has made private stays so, whatever another one notes that hasn't heard of it", () => {

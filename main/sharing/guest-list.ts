@@ -207,10 +207,9 @@ export class GuestList {
     return this.#notesFrom(MADE).filter((note) => this.#timeOf(note) > this.#timeOf(EMPTIED));
   }
 
-  /** This number grows with each removal, so it is lower on a device that hasn't heard of one. */
+  /** This grows when somebody is removed or uninvited, so it is lower where that isn't known. */
   #removals(): number {
-    const emails = new Set(this.#notesFrom(MEMBER).map((note) => note.split(" ")[3]));
-    return [...emails].reduce((sum, email) => sum + this.#timeOf(removal(email ?? "")), 0);
+    return this.#notesFrom(`${OUT} `).reduce((sum, note) => sum + this.#timeOf(note), 0);
   }
 
   /**
@@ -421,6 +420,8 @@ const BEGUN = "begun ";
 const LEFT = "left ";
 const ACCEPTED = "accepted ";
 const GIVEN_BACK = "given back ";
+/** Followed by the collection, if it isn't the whole workspace, and the address. */
+const OUT = "out ";
 /** The value of an entry that is over, in place of a time. */
 const OVER = 0;
 
@@ -440,5 +441,5 @@ function publicKeyOf(email: string, collectionId = ""): string {
 }
 
 function removal(email: string, collectionId = ""): string {
-  return `out ${collectionId} ${normalizeEmail(email)} `;
+  return `${OUT}${collectionId} ${normalizeEmail(email)} `;
 }

@@ -152,30 +152,17 @@ export class SharedWorkspaces {
     );
   }
 
-  async cancelInvite(id: string, email: string): Promise<void> {
-    this.#requireOwned(id);
-    if (!(await this.#withdraw(id, email))) {
-      throw new Error(`${email} has already answered this invite.`);
-    }
-    // Somebody with two invites may be a member by the other one.
-    const members = this.#guests(id).members();
-    if (members.every((member) => member.email !== normalizeEmail(email)))
-      this.#guests(id).removed(email);
-  }
-
-  /** Withdraws all open invites to somebody. Returns false if one of them was just answered. */
-  async #withdraw(id: string, email: string): Promise<boolean> {
-    let isOpen = true;
+  /** Withdraws all open invites to somebody. */
+  async #withdraw(id: string, email: string): Promise<void> {
     for (const invite of await this.#openInvites(id)) {
       if (normalizeEmail(invite.targetEmail) !== normalizeEmail(email)) continue;
       try {
         await this.#deps.transport.cancelInvite(invite.id);
       } catch (error) {
+        // It was just answered.
         if (!isMissing(error)) throw error;
-        isOpen = false;
       }
     }
-    return isOpen;
   }
 
   async members(id: string): Promise<WorkspaceMember[]> {
@@ -212,15 +199,18 @@ export class SharedWorkspaces {
     return [...people.values()];
   }
 
-  /** Withdraws an invite, even if it was accepted while this account's devices were offline. */
-  async removeInvited(id: string, email: string): Promise<void> {
+  /**
+   * Withdraws an invite, even if it was accepted while this account's devices were offline. A device
+   * that doesn't hear of this could still let somebody in, so there is a new key, which it doesn't have.
+   */
+  async cancelInvite(id: string, email: string): Promise<void> {
     this.#requireOwned(id);
     this.#guests(id).removed(email);
     await this.#withdraw(id, email);
     const { spentInvites } = await this.#roster(id);
     const refused = this.#refusedAmong(id, await this.#invitesTo(id), spentInvites);
     const accounts = refused.flatMap(({ acceptor }) => acceptor ?? []);
-    if (accounts.length > 0) await this.#rotate(id, accounts);
+    await this.#rotate(id, accounts);
   }
 
   /** Removes a member. They keep a private copy and don't receive later changes. */
