@@ -4,12 +4,15 @@ import { claimNotesHere, keyToStore } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
 const ADA = "ada@home.example";
+const CLEO = "cleo@home.example";
 const kept = {
   erased: { keys: ["a", "b"], label: ADA, confirmed: ADA },
   linked: { keys: ["c"], label: "lin@home.example" },
   // The server has named Ada's address for somebody else who had joined by a link.
   mislabelled: { keys: ["g"], label: ADA },
   elsewhere: { keys: ["d"], label: ADA, server: "http://other.example" },
+  first: { keys: ["h"], label: CLEO, confirmed: CLEO },
+  second: { keys: ["i"], label: CLEO, confirmed: CLEO },
 };
 
 const cases: {
@@ -17,9 +20,15 @@ const cases: {
   session: Partial<AccountSession>;
   asked?: string;
   found?: string[];
-  hasFiles?: true;
+  hasFiles?: boolean;
 }[] = [
   { name: "Ada signs in again", session: { accountId: "erased", email: ADA, emailDoor: "google" } },
+  {
+    name: "the server had led Cleo and her files to another account for a while",
+    session: { accountId: "first", email: CLEO, emailDoor: "google" },
+    found: ["second"],
+    hasFiles: false,
+  },
   { name: "a link brings the same key", session: { accountId: "erased", vaultKeyHex: "a" } },
   {
     name: "a link brings an earlier key",
@@ -69,7 +78,7 @@ const cases: {
 
 test.each(cases)(
   "whose notes are here: $name",
-  async ({ session, asked, found = [], hasFiles = false }) => {
+  async ({ session, asked, found = [], hasFiles = session.accountId !== "new" }) => {
     const questions: string[] = [];
     const claim = (isAgreed: boolean) =>
       claimNotesHere(

@@ -93,18 +93,20 @@ export async function claimNotesHere(
 ): Promise<string[]> {
   const own = await keptVaultKeysOf(credentials, accountId);
   // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
-  const hasOwn = own.keys.length > 0 || hasFilesOf(accountId);
+  const hasFiles = hasFilesOf(accountId);
   const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
     ([id, { label, server = here }]) =>
       id !== accountId && label !== null && label === email && server === here,
   );
   // The server may have named this address for somebody else who had joined here by a link.
   const confirmed = named.filter(([, list]) => list.confirmed === email);
-  const earlier = hasOwn ? [] : confirmed.length > 0 ? confirmed : named;
-  const found = hasOwn ? [own] : earlier.map(([, list]) => list);
+  // The server may also have led this account's files to another one for a while.
+  const earlier = hasFiles ? [] : confirmed.length > 0 ? confirmed : named;
+  const found: KnownKeys[] = earlier.map(([, list]) => list);
+  if (hasFiles || own.keys.length > 0) found.push(own);
   const isProven = emailDoor
     ? found.every(({ confirmed }) => confirmed === email)
-    : own.keys.length > 0 && own.keys[0] === vaultKeyHex;
+    : found.every(({ keys: [latest] }) => latest && latest === vaultKeyHex);
   if (found.length > 0 && !isProven) {
     const writer = found[0]!.confirmed ?? "somebody who has signed out";
     const question = {
