@@ -11,6 +11,7 @@ import type { SnapshotPayload } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines, RunningEngine } from "./engines.ts";
 import type { ParkedWorkspaces } from "./parked-workspaces.ts";
+import { backfillSharingKey } from "./vault.ts";
 
 interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
@@ -35,6 +36,7 @@ export function sharingOf(account: AccountParts): SharingManager {
     queue: account.sharingQueue,
     guests: new GuestList(registry, workspaceId),
     readList: async () => engines.registry?.round(),
+    requireOwnKey: () => requireOwnKey(account),
   });
 }
 
@@ -63,6 +65,7 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,
     readList: () => engines.readList(),
+    requireOwnKey: () => requireOwnKey(account),
     refreshEngines: () => engines.refresh(),
     makeFiles: (id) => void account.options.materializeWorkspace?.(id),
     bringInto(joinedId, copyId) {
@@ -72,6 +75,13 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     },
     onError,
   });
+}
+
+/** Whoever is invited takes what comes under the published key for this account's. */
+async function requireOwnKey(account: AccountContext): Promise<void> {
+  await backfillSharingKey(account);
+  if (!account.isKeyReplaced) return;
+  throw new Error("Another computer has given this account another key. See the Account screen.");
 }
 
 /** What people have written in the workspace, without what others share with this account there. */

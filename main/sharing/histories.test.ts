@@ -85,6 +85,7 @@ async function device(
     queue: new SerialQueue(),
     guests: guestsOf(email),
     readList: async () => {},
+    requireOwnKey: async () => {},
   });
   return { store, engine, transport, sharing, reports, vaultKey };
 }

@@ -58,6 +58,8 @@ export interface SharedWorkspacesDeps {
   storeFor: (workspaceId: string) => SyncedStore | undefined;
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
   readList: () => Promise<boolean>;
+  /** Fails if the account has another key by now. Call this before somebody is invited. */
+  requireOwnKey: () => Promise<void>;
   refreshEngines: () => void;
   /** Lets a workspace sync that was never opened on this device. */
   makeFiles: (workspaceId: string) => void;
@@ -117,6 +119,7 @@ export class SharedWorkspaces {
 
   async invite(id: string, email: string): Promise<OutgoingInvite> {
     const { name, icon } = this.#requireOwned(id);
+    await this.#deps.requireOwnKey();
     const address = normalizeEmail(email);
     const { members } = await this.#roster(id);
     if (this.#guests(id).emailsOf(members.map(accountOf)).includes(address)) {

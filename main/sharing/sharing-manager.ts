@@ -49,6 +49,8 @@ export interface SharingManagerOptions {
   guests: GuestList;
   /** Reads the account's list of workspaces, because its other devices may have added guests. */
   readList: () => Promise<unknown>;
+  /** Fails if the account has another key by now. Call this before somebody is invited. */
+  requireOwnKey: () => Promise<void>;
 }
 
 class WorkspaceSharedError extends Error {
@@ -524,7 +526,7 @@ export class SharingManager {
   }
 
   async #invite(share: ShareView, people: SharePersonInput[]): Promise<ShareView> {
-    const { transport, guests, readList } = this.#options;
+    const { transport, guests, readList, requireOwnKey } = this.#options;
     const { docId, collectionId } = share;
     for (const { email: address, role } of people) {
       const email = normalizeEmail(address);
@@ -535,6 +537,7 @@ export class SharingManager {
         if (known.role !== role) await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
+      await requireOwnKey();
       const inviteId = randomUUID();
       guests.invited(email, inviteId, collectionId);
       // The account's other devices must know of the invite, or they would refuse this person.

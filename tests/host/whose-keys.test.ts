@@ -148,6 +148,19 @@ test("somebody who can sign in as the owner lets nobody in", async () => {
   expect(await allTitles(eve)).toEqual([]);
 });
 
+test("nobody is invited while a key counts that somebody else has published for the account", async () => {
+  const [{ page, email }, ben] = [await person("ada"), await person("ben")];
+  const { transport } = await server.signIn(email);
+  await transport.publishSharingKey(toHex(generateSharingKeyPair().publicKey));
+  const { id } = await page.docsCreate({ type: "folder", title: "Garden" });
+  const sharing = page.shareFolder(id, [{ email: ben.email, role: "editor" }]);
+  await expect(sharing).rejects.toThrow("another key");
+  await page.workspaceCreate({ name: "Trip", shared: true });
+  const { activeId: trip } = await page.workspaceState();
+  await expect(page.sharedWorkspaceInvite(trip!, ben.email)).rejects.toThrow("another key");
+  expect(await page.accountStatus()).toMatchObject({ keyReplaced: true });
+});
+
 test("an invite counts once, also for somebody who can sign in as the owner", async () => {
   const [ada, ben, eve] = [await person("ada"), await person("ben"), await person("eve")];
   const { collectionId, trip, write } = await shared(ada, [ben]);
