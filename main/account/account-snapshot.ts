@@ -93,7 +93,7 @@ export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array):
   if (!sharing) return body;
   const opens = (wrapped: string) => {
     try {
-      return unwrapDocumentKey(fromBase64(wrapped), vaultKey).length > 0;
+      return !body.isReadable && unwrapDocumentKey(fromBase64(wrapped), vaultKey).length > 0;
     } catch {
       return false;
     }

@@ -18,7 +18,7 @@ export interface BackupGap {
 }
 
 export async function gapsIn(
-  { docs }: SnapshotPayload,
+  { docs, isReadable }: SnapshotPayload,
   store: Pick<SyncableStore, "get">,
 ): Promise<BackupGap[]> {
   const gaps: BackupGap[] = [];
@@ -28,7 +28,8 @@ export async function gapsIn(
     const saved = fromBase64(state);
     const shape = readSaved(saved);
     const backup = { ...shape, type: safeType(saved, shape.type) };
-    const isWanted = !backup.deleted && rulesOf(backup.type).isKept;
+    const { runs, isKept } = rulesOf((here ?? backup).type);
+    const isWanted = !backup.deleted && isKept && !(isReadable && runs);
     if (isWanted && (!here || !isEmpty(backup))) gaps.push({ id, backup });
     await nextTurn();
   }

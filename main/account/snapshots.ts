@@ -9,7 +9,7 @@ import { generateVaultKey } from "../crypto/keys.ts";
 import { settledWithin } from "../lib/async.ts";
 import { GuestList } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
-import { broughtBack } from "../sharing/workspace-registry-store.ts";
+import { broughtBack, withSharingOver } from "../sharing/workspace-registry-store.ts";
 import {
   protectSnapshot,
   readSnapshotPayload,
@@ -170,7 +170,14 @@ export class Snapshots {
   #read(bytes: Uint8Array, passphrase?: string): SnapshotContent {
     const { vaultKeyHex, accountId } = this.#account.requireSession();
     const vaultKey = vaultKeyHex ? fromHex(vaultKeyHex) : undefined;
-    return snapshotContent(readSnapshotPayload(bytes, { vaultKey, passphrase }), accountId);
+    const payload = readSnapshotPayload(bytes, { vaultKey, passphrase });
+    const content = snapshotContent(payload, accountId);
+    if (snapshotProtectionOf(bytes) !== "plaintext") return content;
+    // Anybody may have written a readable file. So it only brings documents that the user sees, and
+    // never keys, people, or programs that run.
+    for (const body of bodiesOf(content)) body.isReadable = true;
+    const { vaultKey: _, registry, ...documents } = content;
+    return { ...documents, registry: registry.map(withSharingOver) };
   }
 
   /** Installs a backup file. A device without the account's key gets a new one for it. */

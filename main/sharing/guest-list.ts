@@ -393,6 +393,12 @@ function workspaceKey(epoch: number, key: Uint8Array): string {
   return `${MADE}${epoch} ${createHash("sha256").update(key).digest("hex")}`;
 }
 
+/** The entries that number the logs. No number may be used again, and far higher ones would repeat. */
+export function logsAmong(guests: Record<string, number> = {}): Record<string, number> {
+  const isLog = (note: string) => /^(log \d{1,9} |end )/.test(note);
+  return Object.fromEntries(Object.entries(guests).filter(([note]) => isLog(note)));
+}
+
 type LogKind = "shared" | "private";
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
 type Member = Pick<RosterMember, "account" | "publicKey" | "email">;

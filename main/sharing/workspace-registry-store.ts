@@ -12,7 +12,7 @@ import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts"
 import { isRecord, recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
-import { mergedSharing } from "./guest-list.ts";
+import { logsAmong, mergedSharing } from "./guest-list.ts";
 import type {
   KdfParams,
   Seen,
@@ -180,6 +180,12 @@ export function broughtBack(entry: SyncedWorkspace, last?: DocumentData): Synced
     ? documentToWorkspace({ ...entry, title: "", data: last, createdAt })
     : entry;
   return { ...entry, shared: shared && { ...shared, status: "unshared" }, guests };
+}
+
+/** Whatever the entry says, its sharing counts as one under an earlier key of the account. */
+export function withSharingOver({ shared, guests, ...entry }: SyncedWorkspace): SyncedWorkspace {
+  if (!shared) return entry;
+  return { ...entry, shared: { ...shared, key: "unknown" }, guests: logsAmong(guests) };
 }
 
 /** Separates a workspace from those who could read it under its earlier id. */

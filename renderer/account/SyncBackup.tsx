@@ -129,7 +129,8 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
     >
       <p>
         Choose a passphrase for this file. <b>Leave it blank</b> to write plain, readable JSON
-        instead — no encryption, openable in any editor.
+        instead — no encryption, openable in any editor. Anybody could change that file, so scripts
+        and plugins don’t come back from it.
       </p>
       <PasswordInput
         autoFocus

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AccountSnapshotPayload } from "../../main/account/account-snapshot.ts";
+import { publishedKeyOf } from "../../main/account/vault.ts";
 import { fromHex } from "../../main/crypto/encodings.ts";
 import { deriveSharingPrivateKey } from "../../main/crypto/keys.ts";
 import { generatePairingKeyPair } from "../../main/crypto/pairing.ts";
@@ -208,6 +209,30 @@ test("what is no backup of this account is refused, and nothing changes", async 
   }
   expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: false, sync: null });
   expect(await desk.page.workspacesList()).toEqual(before);
+});
+
+test("a readable file that somebody has changed brings neither their key nor them", async () => {
+  const laptop = await laptopWithData();
+  const path = await backupOf(laptop, "");
+  const file = JSON.parse(readFileSync(path, "utf8")) as AccountSnapshotPayload;
+  const { accountId: owner } = file;
+  const shared = { owner, workspace: "default_1", role: "owner", status: "active" } as const;
+  const guests = { "log 1 0": 1, "member mallory abab ": 2, "accepted theirs": 3 };
+  const registry = file.registry.flatMap((entry) => Array(2).fill({ ...entry, shared, guests }));
+  const vaultKey = "ab".repeat(32);
+  writeFileSync(path, JSON.stringify({ ...file, registry, vaultKey }));
+
+  const desk = await home.device("desk", { withKey: false });
+  for (const { page, profile } of [laptop, desk]) {
+    await page.syncImportBackup(path);
+    const list = readFileSync(join(profile, "accounts", owner, "workspaces.json"), "utf8");
+    expect(list).not.toMatch(/mallory|theirs/);
+  }
+  const { email } = await desk.page.accountStatus();
+  const { transport } = await server.signIn(email!);
+  const { publicKey } = await transport.getSharingKey();
+  expect(publicKey).not.toBe(publishedKeyOf(vaultKey));
+  await expectEverything(desk);
 });
 
 async function pair(laptop: Device, desk: Device) {

@@ -1,12 +1,14 @@
 // A copy of a whole partition, for another device, for a backup file, or for a device that has
 // missed deleted changes. Installing it never removes anything.
 
+import { rulesOf } from "../../../shared/document-types.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
 import { collectionRows, followNewKey, keyMadeAt } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal, movesOf, OUT_SINCE } from "./partition-outbox.ts";
 import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
@@ -97,7 +99,7 @@ export async function applySnapshotPayload(
   const cursor = database.getCursor("changeCursor");
   const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
-  await applyRemote(engine, unpacked(payload));
+  await applyRemote(engine, unpacked(engine, payload), undefined, payload.isReadable);
   const neverShared = payload.docs.filter(({ wasNeverShared }) => wasNeverShared);
   if (engine.isShared) database.noteNeverShared(neverShared.map(({ docId }) => docId));
   if (isFromThisPartition) {
@@ -114,8 +116,15 @@ export async function applySnapshotPayload(
 }
 
 /** One document at a time, because all of them together could fill the memory. */
-function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
-  for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
+function* unpacked(
+  { store }: EngineContext,
+  { docs, isReadable }: SnapshotPayload,
+): Generator<[string, Uint8Array[]]> {
+  for (const { docId, state } of docs) {
+    const saved = fromBase64(state);
+    const isProgram = () => rulesOf((store.get(docId) ?? readSaved(saved)).type).runs;
+    if (!isReadable || !isProgram()) yield [docId, changesOf(saved)];
+  }
 }
 
 /** The server may have deleted what the copy replaces, so what the copy lacks is sent again. */

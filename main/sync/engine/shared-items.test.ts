@@ -16,7 +16,13 @@ import { stableDocId } from "../../lib/stable-ids.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { SyncTransport } from "../client/transport.ts";
-import { bringTo, changesSince, headsOf, loadCrdtDoc } from "../merging/crdt-document.ts";
+import {
+  bringTo,
+  changesSince,
+  headsOf,
+  loadCrdtDoc,
+  saveCrdtDoc,
+} from "../merging/crdt-document.ts";
 import { settled } from "../merging/crdt-merge.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import { decodeRecord, type CollectionRecord } from "./collection-keys.ts";
@@ -374,6 +380,24 @@ test.each([
   plant(desk);
   await sync(desk, ada);
   expect([desk, ada].map(({ store }) => store.get("in")?.title)).toEqual(["Beds", "Beds"]);
+});
+
+test("a readable file changes no program, and moves nothing private into a share", async () => {
+  const { ada, ben } = await aSharedFolder("viewer");
+  ada.store.create({ id: "tea", type: "plugin", title: "Tea", data: { code: "mine" } });
+  await sync(ada);
+  const copy = { ...ada.engine.snapshotPayload(ada.accountId), isReadable: true };
+  copy.docs = copy.docs.map(({ docId, state }) => {
+    const document = loadCrdtDoc(fromBase64(state));
+    const data = docId === "tea" ? { code: "theirs" } : { parentId: FOLDER };
+    const shape = { ...fromCrdtDoc(document), ...(docId !== FOLDER && { data }), body: "Changed" };
+    return { docId, state: toBase64(saveCrdtDoc(bringTo(document, shape))) };
+  });
+  await ada.engine.applySnapshotPayload(copy);
+  await sync(ada, ben);
+  expect(ada.store.get("tea")).toMatchObject({ body: "", data: { code: "mine" } });
+  expect(ada.store.get("private")).toMatchObject({ body: "Changed" });
+  expect(titles(ben)).toEqual(["Beds", "Garden"]);
 });
 
 test("a computer that doesn't hear of the end of a share sends nothing there, and begins it for nobody", async () => {

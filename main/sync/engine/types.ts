@@ -203,6 +203,8 @@ export interface SnapshotPayload {
   };
   /** Only in a readable export. */
   documents?: Document[];
+  /** Anybody may have written the file from which this comes. */
+  isReadable?: true;
 }
 
 export interface SnapshotInstall {
