@@ -15,10 +15,10 @@ const LAST_LOOK_MS = 3_000;
 /** How much of a workspace this device has read, noted when it deletes the workspace. */
 export async function seenOf(account: Account, workspaceId: string): Promise<Seen> {
   const { engines, parked, rounds } = account;
-  const running = engines.of(workspaceId);
-  // A workspace that was never opened here is only read together with all others.
-  await settledWithin(running ? running.round() : rounds.syncAll(), LAST_LOOK_MS);
-  const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
+  // A locked workspace is only read together with all others.
+  await settledWithin(engines.of(workspaceId)?.round() ?? rounds.syncAll(), LAST_LOOK_MS);
+  const upTo =
+    engines.of(workspaceId)?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
   // The server could name a wrong time. With the earlier one, the workspace rather stays.
   const at = Math.min(account.now(), account.clock.now());
   return { upTo, by: account.requireSession().deviceId, at };
@@ -46,10 +46,10 @@ export async function hasNewerContent(
   if (running?.engine.reemitOwed()) throw new Error("This device couldn't finish syncing.");
   if (running?.engine.unsentDocuments().some(isWritten)) return true;
 
-  const seen = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
-  // The device that deleted the workspace could not tell what it had seen.
-  if (!seen) return false;
-  if (lastTalkMs - Math.min(0, account.clock.aheadMs) > seen.at) return true;
+  const noted = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
+  // A device that doesn't say what it had seen may have seen nothing.
+  const { upTo, at } = noted ?? { upTo: 0, at: 0 };
+  if (lastTalkMs - Math.min(0, account.clock.aheadMs) > at) return true;
   const readUntil =
     running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
   const { logName, shared } = plans.of(workspaceId);
@@ -60,11 +60,11 @@ export async function hasNewerContent(
       logName,
       shared,
     },
-    seen,
+    upTo,
     readUntil,
   );
   // After a long absence, the part of the log since then is no longer on the server. This device
   // has more if it had read further than the one that deleted the workspace.
-  if (later === "pruned") return readUntil > seen.upTo;
+  if (later === "pruned") return readUntil > upTo;
   return !later || [...later].some(isWritten);
 }

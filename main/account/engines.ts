@@ -334,7 +334,8 @@ export class PartitionEngines {
       earlierAccounts: scope?.earlierAccounts,
       vaultKey: fromHex(vaultKeyHex!),
       isKeyNew: isKeyNew(this.#account),
-      actorId: deviceId.replaceAll("-", ""),
+      // The server chooses the id, and names that begin with zeros are those of merged content.
+      actorId: `dd${deviceId.replaceAll("-", "")}`,
       onError: (context, error) => onError(errorPrefix + context, error),
       now,
       timers,

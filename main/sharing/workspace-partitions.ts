@@ -33,9 +33,10 @@ export interface SyncedWorkspace {
   seen?: Seen;
 }
 
-/** What a device had read of a workspace that it deleted: the log up to `upTo`, and own edits. */
+/** What a device had read of a workspace that it deleted: the log up to `upTo`. */
 export interface Seen {
   upTo: number;
+  /** The device. Only earlier versions look at this. */
   by: string;
   /** The time of this by the account's clock. */
   at: number;

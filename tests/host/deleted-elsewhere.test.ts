@@ -3,6 +3,7 @@
 
 import { afterAll, expect, test, vi } from "vitest";
 import { AccountClock } from "../../main/account/account-clock.ts";
+import { AccountManager } from "../../main/account/account-manager.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../stand-ins/device.ts";
@@ -96,10 +97,18 @@ for (const { name, write, falseDate } of cases) {
 }
 
 test.each([
-  "hides what was written in it since",
-  "names the computer that deleted it as the writer of that",
-])("a workspace deleted elsewhere stays if the server %s", async (how) => {
-  const home = household(server, startHost);
+  "the server hides what was written in it since",
+  "the server names the computer that deleted it as the writer of that",
+  "the server has given its computers ids like the name of merged content",
+  "the computer that deleted it doesn't say what it had seen",
+])("a workspace deleted elsewhere stays if %s", async (how) => {
+  const signIn: typeof server.signIn = async (...of) => {
+    const signedIn = await server.signIn(...of);
+    const { session } = signedIn;
+    if (how.includes("ids")) session.deviceId = `00000000${session.deviceId.slice(8)}`;
+    return signedIn;
+  };
+  const home = household({ signIn }, startHost);
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
   const created = await laptop.page.workspaceCreate({ name: "Novel" });
   const id = created.status === "open" ? created.activeId : "";
@@ -114,11 +123,13 @@ test.each([
   await desk.quit();
 
   let lie = holdChangesBack(id);
+  if (how.includes("doesn't say"))
+    vi.spyOn(AccountManager.prototype, "seenOf").mockRejectedValueOnce(new Error("unknown"));
   await laptop.start();
   await laptop.page.workspaceDelete(id);
   await laptop.page.syncNow();
-  if (how.startsWith("names")) {
-    lie.mockRestore();
+  if (!how.includes("hides")) lie.mockRestore();
+  if (how.includes("names")) {
     const { listChanges } = SyncTransport.prototype;
     lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
       this: SyncTransport,

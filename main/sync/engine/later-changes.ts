@@ -5,7 +5,7 @@ import { epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
 import { checkWhole } from "./log-reading.ts";
 import { accountKeyOf } from "./partition-outbox.ts";
-import { isWrittenBy } from "../merging/crdt-merge.ts";
+import { isMerged } from "../merging/crdt-merge.ts";
 import { openRecord } from "../records/log-record.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "logName" | "shared">;
@@ -16,7 +16,7 @@ type Log = Pick<EngineContext, "transport" | "vaultKey" | "logName" | "shared">;
  */
 export async function documentsChangedSince(
   log: Log,
-  { upTo, by }: { upTo: number; by: string },
+  upTo: number,
   readUntil: number,
 ): Promise<Set<string> | "pruned" | undefined> {
   const { transport, vaultKey, logName, shared } = log;
@@ -36,9 +36,7 @@ export async function documentsChangedSince(
       if (!key) return undefined;
       try {
         const record = openRecord(key, data, own);
-        // The server could name this device as the writer of what others have written.
-        if (record.kind === "change" && !isWrittenBy(by, record.change))
-          documents.add(record.docId);
+        if (record.kind === "change" && !isMerged(record.change)) documents.add(record.docId);
       } catch {
         return undefined;
       }

@@ -164,10 +164,9 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
 /** The writer of merged content. All devices have higher names, so a user's change is preferred. */
 const SETTLER = "00000000";
 
-/** Whether the device has made the change, or the change only stores merged content. */
-export function isWrittenBy(deviceId: string, change: Uint8Array): boolean {
-  const { actor } = Automerge.decodeChange(change);
-  return actor.startsWith(SETTLER) || actor.startsWith(deviceId.replaceAll("-", ""));
+/** Whether the change only stores merged content. */
+export function isMerged(change: Uint8Array): boolean {
+  return Automerge.decodeChange(change).actor.startsWith(SETTLER);
 }
 
 /** Every device makes exactly the same change, so it counts only once. */
