@@ -500,9 +500,11 @@ function openWhenPossible(
 function mayOthersWrite(engine: EngineContext, docId: string, collectionId: string): boolean {
   const row = collectionRow(engine, collectionId);
   if (row && ruleOf(row)?.kind === "ended") return false;
+  if (sharesSentTo(engine, docId).includes(collectionId)) return true;
+  // What was deleted before its folder was shared concerns nobody else.
+  const isHere = !engine.database.isDeleted(docId);
   return (
-    sharesSentTo(engine, docId).includes(collectionId) ||
-    collectionsForDoc(engine, docId).some((row) => row.collection_id === collectionId)
+    isHere && collectionsForDoc(engine, docId).some((row) => row.collection_id === collectionId)
   );
 }
 

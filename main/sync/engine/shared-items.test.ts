@@ -1086,6 +1086,26 @@ test("a folder shares nothing that was deleted before, and nothing once it is de
   expect(titles(ben)).toEqual(["songs"]);
 });
 
+test("what was deleted while nobody shared its folder reaches no later guest, whoever had it before", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  ben.store.update("in", { title: "Planted" });
+  const plant = await holdBack(ben);
+  await ada.engine.endCollection("c", ["ben"]);
+  ada.store.update("in", { body: "Secret" });
+  ada.store.delete("in");
+  await sync(ada);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada);
+  plant(ada);
+  await sync(ada);
+  ada.engine.stopSharing("c");
+  await sync(ada);
+  await share(ada, cleo, "cleo", "viewer");
+  await sync(cleo);
+  expect([titles(cleo), cleo.engine.isDeleted("in")]).toEqual([["Garden"], false]);
+});
+
 test("a guest can't hide that a folder is shared, nor bring it back around a private note", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const share = { collectionId: "c", people: [] };
