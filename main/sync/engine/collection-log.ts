@@ -372,15 +372,14 @@ interface ParkedRow {
 /** Merges the waiting changes whose keys have arrived. */
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
-  const ready = engine.database.all<ReadyRow>(
-    `SELECT parked.*, dk FROM parked JOIN doc_keys USING (doc_id, gen) WHERE NOT ${IS_KEY} ORDER BY parked.id`,
-  );
-  // The owner's changes first: they tell whether the collection still contains a document.
+  // The account's own changes first: they tell whether the collection still contains a document.
   for (const isOwn of [1, 0]) {
-    await applyParked(
-      engine,
-      ready.filter((row) => row.is_own === isOwn),
+    const ready = engine.database.all<ReadyRow>(
+      `SELECT parked.*, dk FROM parked JOIN doc_keys USING (doc_id, gen)
+       WHERE is_own = ? AND NOT ${IS_KEY} ORDER BY parked.id`,
+      isOwn,
     );
+    await applyParked(engine, ready, isOwn === 0);
   }
 }
 
@@ -393,7 +392,11 @@ interface ReadyDocument {
   from: Map<string, Uint8Array[]>;
 }
 
-async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<void> {
+async function applyParked(
+  engine: EngineContext,
+  ready: ReadyRow[],
+  isFromGuest: boolean,
+): Promise<void> {
   const { database } = engine;
   const documents = new Map<string, ReadyDocument>();
   const covered = new Map<string, boolean>();
@@ -404,23 +407,21 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     return known;
   };
   const giveTurn = turnsEvery(SLICE_MS);
-  let isFromGuest = false;
   for (const row of ready) {
     await giveTurn();
     if (engine.isClosed) return;
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
-      const isOwned = collectionRow(engine, collectionId)?.own === 1;
-      const isForeign = isOwned && row.is_own === 0;
+      const isForeign = isFromGuest && collectionRow(engine, collectionId)?.own === 1;
       // If the document has left the collection, changes of others wait in case it comes back.
-      const isClosed = isOwned && !isOpenToOthers(docId, collectionId);
-      if (isForeign && isClosed) continue;
+      if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
       const change = openWhenPossible(engine, row);
       if (!change) continue;
-      // The server could name this account as the author of what a guest writes.
-      const isOwn = !isForeign && isOwnChange(engine, collectionId, decodeRecord(row.data), change);
-      if (isClosed && !isOwn && database.storedState(docId) !== undefined) continue;
-      isFromGuest ||= !isOwn;
+      if (!isFromGuest && !isOwnChange(engine, collectionId, decodeRecord(row.data), change)) {
+        // The server could name this account as the author of what a guest writes.
+        database.run`UPDATE parked SET is_own = 0 WHERE id = ${id}`;
+        continue;
+      }
       // The owner's other devices refuse changes by guests to documents that they don't know yet,
       // so these changes are sent again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));

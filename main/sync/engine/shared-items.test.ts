@@ -999,13 +999,14 @@ test("the next to-do stays private if only one of the owner's computers has take
   expect(ben.engine.documentsTakenOut()).toEqual([next.id]);
 });
 
-/** Shares one more folder, `choir`, as the collection `d`. */
+/** Shares one more folder, `choir`. */
 async function shareChoir(owner: Member, ...guests: [guest: Member, name: string][]) {
   owner.store.create({ id: "choir", type: "folder", title: "Choir" });
-  const rule = { collectionId: "d", kind: "folder", rootId: "choir" } as const;
-  await owner.engine.ensureOwnedCollection("d", rule);
+  const collectionId = owner.engine.newCollectionId("choir");
+  const rule = { collectionId, kind: "folder", rootId: "choir" } as const;
+  await owner.engine.ensureOwnedCollection(collectionId, rule);
   await sync(owner);
-  for (const [guest, name] of guests) await share(owner, guest, name, "editor", "d");
+  for (const [guest, name] of guests) await share(owner, guest, name, "editor", collectionId);
   await sync(...guests.map(([guest]) => guest));
 }
 
@@ -1058,6 +1059,21 @@ test("a guest who moves a shared folder into another shows it to nobody else, bu
   ada.store.update(FOLDER, { data: { parentId: "choir" } });
   await sync(ada, desktop, cleo);
   expect(titles(cleo)).toEqual(["Beds", "Choir", "Garden"]);
+});
+
+test("what its owner moves stays there, also if the server says that they wrote a guest's words", async () => {
+  const { ada, ben } = await aSharedFolder("viewer");
+  const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  await shareChoir(ada, [cleo, "cleo"]);
+  ada.store.create(aNote("songs", "Songs", "choir"));
+  await sync(ada, desktop, cleo);
+  ada.store.update("in", { body: "Surprise for Ben", data: { parentId: "choir" } });
+  cleo.store.update("songs", { body: "Loud" });
+  await sync(cleo, ada);
+  nameAsOwner(ada, desktop);
+  await sync(desktop, ada, ben);
+  expect(ben.store.get("in")?.body).toBe("");
+  expect(desktop.store.get("songs")?.body).toBe("Loud");
 });
 
 test("a private note that lay in a shared folder by mistake reaches nobody if nothing was sent yet", async () => {
