@@ -111,6 +111,7 @@ export async function ingestChanges(
       // Members write records too. So keys only count if they are under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk") {
+        if (!isRefused(engine, record)) followOrigin(engine, record);
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
       } else lookAtGrantsAgain(engine);
     }

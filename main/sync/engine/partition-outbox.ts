@@ -13,6 +13,7 @@ import {
   type LogRecord,
   type Move,
   type OpenedRecord,
+  type Origin,
   type AccountKey,
 } from "../records/log-record.ts";
 import { partitionStamp } from "./engine-store.ts";
@@ -46,7 +47,7 @@ export const OUT_SINCE = `iif(out_since > 0 AND (doc_id, '') IN (SELECT doc_id, 
  * The share from which a document came, or out of which its owner has taken it. A device that didn't
  * know would refuse it there later, or send it there.
  */
-function originOf(engine: EngineContext, docId: string): Partial<ChangeRecord> | undefined {
+function originOf(engine: EngineContext, docId: string): Partial<Origin> | undefined {
   const moves = movesOf(engine, docId);
   if (moves.length > 0) return { moves };
   return engine.database.get(
@@ -77,8 +78,7 @@ export function emitDkRecord(
   gen: number,
   wrappedDk: Uint8Array,
 ): void {
-  const moves = movesOf(engine, docId);
-  queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk), moves });
+  queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk), ...originOf(engine, docId) });
 }
 
 /** How the owner has moved the document out of the account's shares, and in again. */

@@ -395,7 +395,9 @@ function isAlone(
   isHere: unknown = false,
 ): boolean {
   const isHeld = isHere || ownDocuments.has(docId) || database.storedState(docId);
-  return !!isHeld && !database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
+  // What lies in a share of the account may not have been read yet, but its key is here.
+  const isKnown = isHeld || database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}`;
+  return !!isKnown && !database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
 }
 
 /** `outSince` is the key that the document got when its owner took it out of the collection. */

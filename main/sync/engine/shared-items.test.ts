@@ -1411,7 +1411,7 @@ test("what somebody has shared goes to nobody else once that has ended", async (
   ]);
 });
 
-test("who knows the id of a private note and shares another under it neither reads nor writes it", async () => {
+test("who knows the id of a note and shares another under it neither reads nor writes it", async () => {
   const laptop = await join("ada");
   laptop.store.create({ ...aNote("water", "Water"), type: "todo" });
   await sync(laptop);
@@ -1419,7 +1419,7 @@ test("who knows the id of a private note and shares another under it neither rea
   ben.store.create({ id: FOLDER, type: "folder", title: "Garden" });
   const next = "water:2031-05-01";
   const inCalendar = stableDocId("calendar-event", "dinner");
-  for (const id of ["known", next, inCalendar]) {
+  for (const id of ["known", "listed", next, inCalendar]) {
     ben.store.create({ ...aNote(id, "Planted", FOLDER), body: "Planted" });
   }
   const ofSeries = { parentId: FOLDER, seriesId: "water" };
@@ -1433,15 +1433,21 @@ test("who knows the id of a private note and shares another under it neither rea
   const later = { ...aNote("water:2031-06-01", "Secret"), type: "todo" };
   desk.store.create({ ...later, data: { seriesId: "water" } });
 
+  await shareChoir(laptop);
   laptop.store.create({ ...aNote("known", "Diary"), body: "Secret" });
+  laptop.store.create({ ...aNote("listed", "Diary", "choir"), body: "Secret" });
   await sync(laptop, desk);
-  desk.store.update("known", { body: "Secret, and more" });
-  ben.store.update("known", { title: "Planted again" });
-  await sync(desk, ben, laptop, desk, ben);
-  for (const { store } of [laptop, desk]) {
-    expect(store.get("known")).toMatchObject({ title: "Diary", body: "Secret, and more" });
+  for (const id of ["known", "listed"]) {
+    desk.store.update(id, { body: "Secret, and more" });
+    ben.store.update(id, { title: "Planted again" });
   }
-  expect(ben.store.get("known")).toMatchObject({ body: "Planted" });
+  await sync(desk, ben, laptop, desk, ben);
+  for (const id of ["known", "listed"]) {
+    for (const { store } of [laptop, desk]) {
+      expect(store.get(id)).toMatchObject({ title: "Diary", body: "Secret, and more" });
+    }
+    expect(ben.store.get(id)).toMatchObject({ body: "Planted" });
+  }
   expect(titles(ben)).not.toContain("Secret");
 });
 

@@ -32,6 +32,8 @@ export interface Origin {
   broughtBy?: string;
   /** The generation of the key that the document got when its owner took it out, or `ENDED`. */
   outSince?: number;
+  /** How its owner has moved it. The server could hold back some of the records that say so. */
+  moves?: Move[];
 }
 
 export interface ChangeRecord extends Origin {
@@ -39,8 +41,6 @@ export interface ChangeRecord extends Origin {
   change: string;
   /** Private: only this account may read it, also in a shared workspace. */
   isPersonal?: boolean;
-  /** How its owner has moved it. The server could hold back the keys that say so, too. */
-  moves?: Move[];
 }
 
 /** The share has ended, so nobody there gets what was written, even if the document was in again. */
@@ -64,11 +64,9 @@ export interface CollectionKey {
 type CkRecord = Omit<CollectionKey, "ckWrap"> & { ckWrap: string };
 
 /** Gives a document's key to the owner's other devices. */
-interface DkRecord {
-  docId: string;
+interface DkRecord extends Origin {
   gen: number;
   dkWrap: string;
-  moves?: Move[];
 }
 
 /**
@@ -139,23 +137,21 @@ export function openRecord(key: Uint8Array, data: Uint8Array, own?: AccountKey):
     const key = { collectionId: text(collectionId), ckWrap: fromBase64(text(ckWrap)) };
     return { ...context, kind: "ck", ...key, rule, madeAt };
   }
-  if ("dkWrap" in record) {
-    const { docId, gen, dkWrap, moves } = record;
-    if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
-    const key = { docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
-    return { ...context, kind: "dk", ...key, ...(moves && { moves }) };
-  }
   if ("leftCollection" in record)
     return { ...context, kind: "left", collectionId: text(record.leftCollection) };
-  return {
-    ...context,
-    kind: "change",
-    docId: text(record.docId),
-    change: fromBase64(text(record.change)),
-    ...(typeof record.broughtBy === "string" && { broughtBy: record.broughtBy }),
-    ...(Number.isSafeInteger(record.outSince) && { outSince: record.outSince }),
-    ...(record.moves && { moves: record.moves }),
+  const { docId, broughtBy, outSince, moves } = record;
+  const origin = {
+    docId: text(docId),
+    ...(typeof broughtBy === "string" && { broughtBy }),
+    ...(Number.isSafeInteger(outSince) && { outSince }),
+    ...(moves && { moves }),
   };
+  if ("dkWrap" in record) {
+    const { gen, dkWrap } = record;
+    if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
+    return { ...context, kind: "dk", ...origin, gen, dkWrap: fromBase64(text(dkWrap)) };
+  }
+  return { ...context, kind: "change", ...origin, change: fromBase64(text(record.change)) };
 }
 
 export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {
