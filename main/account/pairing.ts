@@ -19,6 +19,7 @@ import {
   redeemTokenHash,
   redeemTokenOf,
   sealPairingPayload,
+  secretBetween,
   unsealPairingPayload,
   type PairingKeyPair,
   type PairingPayload,
@@ -41,12 +42,14 @@ const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
 
 interface Invite {
-  secret: string;
+  linkSecret: string;
+  keyPair: PairingKeyPair;
   /** The public key for which the code is shown. */
   shownKey?: string;
 }
 
 interface Join {
+  redeemToken: string;
   secret: string;
   keyPair: PairingKeyPair;
   serverUrl: string;
@@ -76,15 +79,20 @@ export class DevicePairing {
   // On the device that lets another one in
 
   async startDevicePairing(): Promise<PairingInvite> {
-    const secret = generatePairingSecret();
+    const linkSecret = generatePairingSecret();
+    const keyPair = generatePairingKeyPair();
     const transport = this.#account.requireTransport();
     const { pairingId, expiresAt } = await transport.createPairing(
-      redeemTokenHash(redeemTokenOf(secret)),
+      redeemTokenHash(redeemTokenOf(linkSecret)),
     );
-    this.#invites.set(pairingId, { secret });
+    this.#invites.set(pairingId, { linkSecret, keyPair });
     this.#show({ pairingId, side: "old", phase: "awaiting-redeem" });
-    const serverUrl = this.#account.serverUrl();
-    const inviteUrl = encodePairingInvite({ id: pairingId, secret, serverUrl });
+    const inviteUrl = encodePairingInvite({
+      id: pairingId,
+      secret: linkSecret,
+      publicKeyB64: keyPair.publicKeyB64,
+      serverUrl: this.#account.serverUrl(),
+    });
     return { pairingId, inviteUrl, expiresAt };
   }
 
@@ -101,7 +109,7 @@ export class DevicePairing {
     return {
       status,
       ...(deviceName && { deviceName }),
-      ...(key && { confirmationCode: confirmationCode(invite.secret, pairingId, key) }),
+      ...(key && { confirmationCode: confirmationCode(secretWith(invite, key), pairingId, key) }),
     };
   }
 
@@ -126,7 +134,7 @@ export class DevicePairing {
     try {
       // The new device has no id yet. Its request will be the first one that isn't in this list.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-      const sealed = sealPairingPayload(keyToSend(this.#account), key, invite.secret);
+      const sealed = sealPairingPayload(keyToSend(this.#account), key, secretWith(invite, key));
       await this.#sendKey(pairingId, sealed);
     } catch (error) {
       this.#hide();
@@ -155,13 +163,19 @@ export class DevicePairing {
     deviceName: string,
   ): Promise<{ pairingId: string; confirmationCode: string }> {
     this.#requireNoKey();
-    const { id: pairingId, secret, serverUrl } = decodePairingInvite(invite);
+    const {
+      id: pairingId,
+      secret: linkSecret,
+      publicKeyB64,
+      serverUrl,
+    } = decodePairingInvite(invite);
     this.#requireSameServer(serverUrl);
     const keyPair = generatePairingKeyPair();
+    const secret = secretBetween(keyPair, publicKeyB64, linkSecret);
+    const redeemToken = redeemTokenOf(linkSecret);
     const newDevicePublicKey = keyPair.publicKeyB64;
-    const claim = { redeemToken: redeemTokenOf(secret), newDevicePublicKey, deviceName };
-    await this.#client().redeemPairing(pairingId, claim);
-    const join = { secret, keyPair, serverUrl: this.#account.serverUrl(), deviceName };
+    await this.#client().redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
+    const join = { redeemToken, secret, keyPair, serverUrl: this.#account.serverUrl(), deviceName };
     this.#joins.set(pairingId, join);
     this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
     return { pairingId, confirmationCode: confirmationCode(secret, pairingId, newDevicePublicKey) };
@@ -236,7 +250,7 @@ export class DevicePairing {
     const client = this.#client();
     const ask = async () => {
       const { status, sealedPayload, enrollmentGrant } = await throughDrops(
-        () => client.pollPairing(pairingId, redeemTokenOf(join.secret)),
+        () => client.pollPairing(pairingId, join.redeemToken),
         timers,
       );
       if (status === "cancelled") throw new Error("The other device denied this pairing");
@@ -328,6 +342,9 @@ export class DevicePairing {
     this.#account.changed();
   }
 }
+
+const secretWith = ({ keyPair, linkSecret }: Invite, theirKey: string) =>
+  secretBetween(keyPair, theirKey, linkSecret);
 
 /** Throws if this isn't the public key whose code the user has compared. */
 export function requireShownKey(shown: string | undefined, key: string): void {

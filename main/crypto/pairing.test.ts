@@ -59,7 +59,12 @@ test("a key in another form is refused", () => {
 });
 
 test("an invite is read as people paste it", () => {
-  const invite = { id: "p", secret: "s", serverUrl: "https://sync.example:8443" };
+  const invite = {
+    id: "p",
+    secret: "s",
+    publicKeyB64: "k",
+    serverUrl: "https://sync.example:8443",
+  };
   const link = encodePairingInvite(invite);
   const payload = link.split("#")[1]!;
   for (const text of [link, payload, `<${link}>`, `"'${link}'"`, ` \n${link} `, `a#b#${payload}`]) {
@@ -75,7 +80,7 @@ const badInvites = [
   [encoded([]), "unsupported pairing invite version undefined"],
   [encoded({ v: 1, id: "p", s: 1, u: "" }), "not a pairing invite (missing fields)"],
   [
-    encoded({ v: 1, id: "p", s: "s", u: "http://sync.example" }),
+    encoded({ v: 1, id: "p", s: "s", k: "k", u: "http://sync.example" }),
     "pairing invite points at an unsupported server URL",
   ],
 ] as const;

@@ -1,7 +1,7 @@
 // Hands the vault key to another device, in a box that only the receiver can open and only the
-// sender can have made. Both know a secret, from a link or from their two key pairs. The server
-// passes on their public keys and could replace them with its own. The two screens would then show
-// different codes, so people compare these.
+// sender can have made. Both know a secret that follows from their two key pairs and, if there is
+// one, from a link. The server passes on public keys and could replace them with its own. The two
+// screens would then show different codes, so people compare these.
 
 import { createHash, hkdfSync, randomBytes } from "node:crypto";
 import {
@@ -48,6 +48,8 @@ export interface PairingPayload {
 export interface PairingInvite {
   id: string;
   secret: string;
+  /** That of the device that shows the link. */
+  publicKeyB64: string;
   serverUrl: string;
 }
 
@@ -89,9 +91,14 @@ export function decodePairingPublicKey(text: string): Uint8Array {
   return bytes.slice(SPKI_X25519_PREFIX.length);
 }
 
-/** The secret of two devices without a link, each of which has the other's public key. */
-export function secretBetween({ privateKey }: PairingKeyPair, theirPublicKeyB64: string): string {
-  return toBase64Url(sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64)));
+/** Without one of the two private keys, nobody can work this out, even if they have seen the link. */
+export function secretBetween(
+  { privateKey }: PairingKeyPair,
+  theirPublicKeyB64: string,
+  linkSecret = "",
+): string {
+  const shared = sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64));
+  return toBase64Url(joinBytes(shared, fromBase64Url(linkSecret)));
 }
 
 /**
@@ -164,8 +171,9 @@ export function confirmationCode(
   return code.toString().padStart(6, "0");
 }
 
-export function encodePairingInvite({ id, secret, serverUrl }: PairingInvite): string {
-  const payload = JSON.stringify({ v: PAIRING_VERSION, id, s: secret, u: serverUrl });
+export function encodePairingInvite(invite: PairingInvite): string {
+  const { id, secret: s, publicKeyB64: k, serverUrl: u } = invite;
+  const payload = JSON.stringify({ v: PAIRING_VERSION, id, s, k, u });
   return PAIRING_INVITE_PREFIX + toBase64Url(utf8Encode(payload));
 }
 
@@ -175,15 +183,16 @@ export function decodePairingInvite(input: string): PairingInvite {
   const payload = link.slice(link.lastIndexOf("#") + 1).trim();
   if (payload === "") throw new Error("not a pairing invite (empty payload)");
 
-  const { v, id, s, u } = invitePayloadOf(payload);
+  const { v, id, s, k, u } = invitePayloadOf(payload);
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing invite version ${String(v)}`);
-  if (typeof id !== "string" || typeof s !== "string" || typeof u !== "string") {
+  const isWhole = typeof id === "string" && typeof s === "string" && typeof k === "string";
+  if (!isWhole || typeof u !== "string") {
     throw new Error("not a pairing invite (missing fields)");
   }
   if (!isAcceptableServerUrl(u)) {
     throw new Error("pairing invite points at an unsupported server URL");
   }
-  return { id, secret: s, serverUrl: u };
+  return { id, secret: s, publicKeyB64: k, serverUrl: u };
 }
 
 /** Whether the address is encrypted, or on this computer. */

@@ -6,10 +6,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import {
-  generatePairingKeyPair,
-  generatePairingSecret,
   commitmentTo,
+  confirmationCode,
+  decodePairingInvite,
+  generatePairingKeyPair,
   sealPairingPayload,
+  secretBetween,
 } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
@@ -112,16 +114,25 @@ test("both computers show one code, and another one when the server puts its key
   expect(shown).not.toBe(asked);
 });
 
-test("by a link, no key is taken but from the computer that showed it", async () => {
+test("whoever has seen a link can't hand over a key of their own, or ask for that of the account", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { signedIn: false });
   const { pairingId, inviteUrl } = await laptop.page.pairingStart();
-  await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: "desk" });
+  const { secret, publicKeyB64 } = decodePairingInvite(inviteUrl);
+  const joining = await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: "desk" });
+  const polled = await laptop.page.pairingPoll(pairingId);
+  expect(polled.confirmationCode).toBe(joining.confirmationCode);
 
   const { transport } = await server.signIn(email);
   const { newDevicePublicKey } = await transport.getPairing(pairingId);
+  const between = generatePairingKeyPair();
+  const known = [publicKeyB64, newDevicePublicKey!].map((key) =>
+    confirmationCode(secretBetween(between, key, secret), pairingId, newDevicePublicKey!),
+  );
+  expect(known).not.toContain(joining.confirmationCode);
   const own = { vaultKeyHex: "0f".repeat(32) };
-  const sealed = sealPairingPayload(own, newDevicePublicKey!, generatePairingSecret());
+  const ownSecret = secretBetween(between, newDevicePublicKey!, secret);
+  const sealed = sealPairingPayload(own, newDevicePublicKey!, ownSecret);
   await transport.approvePairing(pairingId, sealed);
   await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("did not come from the computer");
   expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
