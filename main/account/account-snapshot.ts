@@ -43,6 +43,8 @@ export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
   vaultKey?: string;
+  /** It was written by another account. */
+  isOfOther?: boolean;
   /** Set if the copy contains only one workspace. Its file doesn't say which one. */
   single?: SnapshotPayload;
 }
@@ -93,7 +95,7 @@ export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array):
   if (!sharing) return body;
   const opens = (wrapped: string) => {
     try {
-      return !body.isReadable && unwrapDocumentKey(fromBase64(wrapped), vaultKey).length > 0;
+      return unwrapDocumentKey(fromBase64(wrapped), vaultKey).length > 0;
     } catch {
       return false;
     }

@@ -24,6 +24,12 @@ const RESTORE: ActionRequest = {
   isLoss: true,
 };
 
+const TAKE_OVER: ActionRequest = {
+  title: "Is this backup yours?",
+  text: "Another account has made it. This is also so if yours was deleted, and you have signed in again. If you go on, what is in the backup comes into this account, and whoever uses that can read it.",
+  action: "Yes, it is mine",
+};
+
 const USE_THIS_KEY: ActionRequest = {
   title: "Use this computer’s key?",
   text: `Another computer of yours has a newer key. If you still have that computer, press “Cancel”, then “Take the other computer’s key” in the notice at the top: you then keep everything that is shared.\n\nIf you go on, this computer’s key takes the place of the newer one. If a computer that you have removed has this key, too, it can then read what you write. ${SHARING_ENDS}`,
@@ -97,6 +103,8 @@ export async function askBeforeRestoring(account: AccountContext, backedUp?: str
     await ask(account, RESTORE);
   }
 }
+
+export const askBeforeTakingOver = (account: AccountContext) => ask(account, TAKE_OVER);
 
 export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
   if (!(await hasOtherKey(account, key))) return;

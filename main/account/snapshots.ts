@@ -4,6 +4,7 @@
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../shared/documents.ts";
+import { recordOf, textOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { generateVaultKey } from "../crypto/keys.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -31,7 +32,7 @@ import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapsho
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import { mayOthersRead } from "./other-keys.ts";
-import { askBeforeRestoring } from "./key-change.ts";
+import { askBeforeRestoring, askBeforeTakingOver } from "./key-change.ts";
 import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
@@ -171,13 +172,20 @@ export class Snapshots {
     const { vaultKeyHex, accountId } = this.#account.requireSession();
     const vaultKey = vaultKeyHex ? fromHex(vaultKeyHex) : undefined;
     const payload = readSnapshotPayload(bytes, { vaultKey, passphrase });
-    const content = snapshotContent(payload, accountId);
-    if (snapshotProtectionOf(bytes) !== "plaintext") return content;
+    const writtenBy = textOf(recordOf(payload).accountId);
+    const content = snapshotContent(payload, writtenBy);
+    const isReadable = snapshotProtectionOf(bytes) === "plaintext";
+    const isOfOther = writtenBy !== accountId;
+    if (!isReadable && !isOfOther) return content;
     // Anybody may have written a readable file. So it only brings documents that the user sees, and
-    // never keys, people, or programs that run.
-    for (const body of bodiesOf(content)) body.isReadable = true;
+    // never keys, people, or programs that run. Keys and people of another account mean nothing here.
+    for (const body of bodiesOf(content)) {
+      body.isReadable = isReadable;
+      if (isOfOther) body.upToSeq = 0;
+      if (body.sharing) Object.assign(body.sharing, { registry: [], docKeys: [], docCols: [] });
+    }
     const { vaultKey: _, registry, ...documents } = content;
-    return { ...documents, registry: registry.map(withSharingOver) };
+    return { ...documents, isOfOther, registry: registry.map(withSharingOver) };
   }
 
   /** Installs a backup file. A device without the account's key gets a new one for it. */
@@ -186,6 +194,7 @@ export class Snapshots {
     const session = account.requireSession();
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
+    if (content.isOfOther) await askBeforeTakingOver(account);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
     if (!session.vaultKeyHex) await askBeforeRestoring(account, content.vaultKey);
     if (session.vaultKeyHex) {
@@ -248,7 +257,8 @@ export class Snapshots {
   async #withFreeIds(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
     const { vaultKeyHex } = this.#account.requireSession();
-    const isOfOtherKey = content.vaultKey !== undefined && content.vaultKey !== vaultKeyHex;
+    const isOfOtherKey =
+      content.isOfOther || (content.vaultKey !== undefined && content.vaultKey !== vaultKeyHex);
     for (const { id, createdAt } of content.registry) {
       const here = registry?.get(id);
       if (!here) continue;

@@ -183,7 +183,11 @@ test("what is no backup of this account is refused, and nothing changes", async 
     workspaces: [...good.workspaces, { partition: "default", body: { ...first!.body, ...body } }],
   });
   const cases: [string, unknown, string][] = [
-    ["another account's", { ...good, accountId: "somebody" }, "belongs to a different account"],
+    [
+      "another account's",
+      { ...good, accountId: "somebody", workspaces: [] },
+      "Nothing was changed",
+    ],
     ["no backup", "hello", "Malformed"],
     ["a later version", { ...good, v: 3 }, "Malformed"],
     ["a path for an id", { ...good, registry: [{ id: "../../x", name: "x" }] }, "Malformed"],
@@ -202,6 +206,7 @@ test("what is no backup of this account is refused, and nothing changes", async 
     ["no position", withBody({ upToSeq: "9" }), "Malformed"],
   ];
   const desk = await home.device("desk", { withKey: false });
+  desk.shell.answers.button = 1;
   const before = await desk.page.workspacesList();
   for (const [name, payload, message] of cases) {
     writeFileSync(path, JSON.stringify(payload));
@@ -209,6 +214,23 @@ test("what is no backup of this account is refused, and nothing changes", async 
   }
   expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: false, sync: null });
   expect(await desk.page.workspacesList()).toEqual(before);
+});
+
+test("a backup outlasts its account, if the user says that it is theirs", async () => {
+  const laptop = await laptopWithData();
+  const path = await backupOf(laptop, "open sesame");
+  const { email } = await laptop.page.accountStatus();
+  await laptop.quit();
+  const { transport } = await server.signIn(email!);
+  await transport.deleteAccount();
+  const desk = await home.device("desk", { withKey: false });
+  await desk.page.syncImportBackup(path, "open sesame");
+  expect(desk.shell.questions).toMatchObject([{ message: "Is this backup yours?" }]);
+  await expectEverything(desk);
+  const second = await home.device("second", { withKey: false });
+  await second.page.accountSetupVault();
+  expect(await second.page.syncImportBackup(path, "open sesame")).toMatchObject({ docs: 2 });
+  expect(await second.page.workspacesList()).toHaveLength(3);
 });
 
 test("a readable file that somebody has changed brings neither their key nor them", async () => {

@@ -204,7 +204,7 @@ export interface SnapshotPayload {
   /** Only in a readable export. */
   documents?: Document[];
   /** Anybody may have written the file from which this comes. */
-  isReadable?: true;
+  isReadable?: boolean;
 }
 
 export interface SnapshotInstall {
