@@ -22,6 +22,7 @@ import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord, emitPersonal } from "./partition-outbox.ts";
 import { ENDED, LISTED_COLLECTION, type Origin } from "../records/log-record.ts";
 import {
+  collectionsForDoc,
   isKnownAsOwn,
   isReceived,
   isTagShared,
@@ -331,6 +332,8 @@ function keepOwnDocument(
   const data = dataOfOwnDocument(engine, document);
   // Otherwise the next to-do of the series would go to the people who have the original.
   if (data.seriesId !== undefined) data.seriesId = id;
+  // The user may have shared the folder that was made for an earlier copy.
+  if (collectionsForDoc(engine, id, { id, type, tags, data }).length > 0) delete data.parentId;
   store.create({ id, type, title, body: preface + body, data, tags, space });
 }
 

@@ -1172,6 +1172,27 @@ test("after leaving, what was taken out is kept with the folder that it lay in",
   expect([...places].map((id) => ben.store.get(id)?.title)).toEqual(["Seeds"]);
 });
 
+test("what is kept of a note goes into no folder that its writer has shared meanwhile", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  ada.store.create({ id: "sub", type: "folder", title: "Seeds", data: { parentId: FOLDER } });
+  for (const id of ["first", "second"]) ada.store.create(aNote(id, "Beans", "sub"));
+  await sync(ada, ben);
+  ada.store.update("sub", { data: {} });
+  await sync(ada, ben);
+  for (const id of ["first", "second"]) ben.store.update(id, { body: "Secret" });
+  ada.store.update("first", { data: { parentId: FOLDER } });
+  await sync(ben, ada, ben);
+  const kept = ben.store.list({ type: "note" }).find(({ body }) => body.includes("yours alone"))!;
+  const rootId = String(kept.data.parentId);
+  await ben.engine.ensureOwnedCollection("k", { collectionId: "k", kind: "folder", rootId });
+  await sync(ben);
+  await share(ben, cleo, "cleo", "viewer", "k");
+  ada.store.update("second", { data: { parentId: FOLDER } });
+  await sync(ada, ben, cleo);
+  expect(cleo.store.list({ type: "note" })).toHaveLength(1);
+});
+
 test("a note that a guest deleted after it was taken out lives on when it is put back", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.update("in", { data: {} });
