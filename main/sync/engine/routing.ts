@@ -456,7 +456,9 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
     ancestry.add(parentId);
     // The folder was taken out, even if its new place isn't known here yet.
     for (const id of sharesWithout(engine, parentId)) outOf.add(id);
-    current = subjectOf(engine, parentId);
+    // After a fresh start, somebody else's folder is a copy. Only who gets the copy itself has it.
+    const isCopy = engine.database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${parentId}`;
+    current = isCopy ? undefined : subjectOf(engine, parentId);
   }
   const matches = (rule: ShareRule) => {
     if (rule.kind === "folder") return ancestry.has(rule.rootId) && !outOf.has(rule.collectionId);

@@ -1019,6 +1019,12 @@ test("a private note in somebody else's folder stays private when they move that
   ada.store.update("own", { title: "Still secret" });
   await sync(ada, ben);
   expect(titles(ben)).toEqual(["Beds", "Choir", "Garden"]);
+
+  // With a new key of the account, its folder is only a copy.
+  ada.database.exec("DELETE FROM collections_registry WHERE own = 0");
+  ada.store.update("own", { title: "Secret for ever" });
+  await sync(ada, ben);
+  expect(titles(ben)).toEqual(["Beds", "Choir", "Garden"]);
 });
 
 test("a guest who foresees how a move is undone shows the note to nobody else", async () => {
