@@ -309,10 +309,11 @@ function mergeDocument(
   }
   const before = deleted ?? document;
   const { isChanged } = merged;
+  // Only the owner decides who reads it, so what a guest has moved goes back before anything else.
   const movedBack =
-    (isChanged ? openCircle(engine, docId, merged.shape) : undefined) ??
+    (isChanged && isFromGuest ? returnToShare(engine, docId, before, merged.shape) : undefined) ??
     stayOut(engine, docId, merged.shape) ??
-    (isChanged && isFromGuest ? returnToShare(engine, docId, before, merged.shape) : undefined);
+    (isChanged ? openCircle(engine, docId, merged.shape) : undefined);
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;
   if (sources) sendToOtherLogs(engine, docId, { ...merged, shape, changes, sources });

@@ -1067,6 +1067,28 @@ test("a guest who moves a shared folder into another shows it to nobody else, bu
   expect(titles(cleo)).toEqual(["Beds", "Choir", "Garden"]);
 });
 
+test("a folder within a shared one, which somebody else has, shows neither of them more", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  await shareChoir(ada, [cleo, "cleo"]);
+  ada.store.create(aNote("songs", "Songs", "choir"));
+  ada.store.update("choir", { data: { parentId: FOLDER } });
+  await sync(ada, ben, cleo);
+  ben.store.update(FOLDER, { data: { parentId: "choir" } });
+  await sync(ben, ada, cleo);
+  expect(titles(cleo)).toEqual(["Choir", "Songs"]);
+
+  ben.store.delete(FOLDER);
+  await sync(ben, ada);
+  ada.store.update("songs", { body: "Surprise for Ben" });
+  ben.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  await sync(ada, ben, ada);
+  // Whenever something is shared, all documents are looked at again.
+  await ada.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
+  await sync(ada, ben);
+  expect(ben.store.get("songs")?.body).toBe("");
+});
+
 test("what its owner moves stays there, also if the server says that they wrote a guest's words", async () => {
   const { ada, ben } = await aSharedFolder("viewer");
   const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];

@@ -17,7 +17,14 @@ import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { CrdtDocShape, CrdtDocument } from "../merging/crdt-shape.ts";
 import type { EngineContext } from "./context.ts";
 import { captureDocument } from "./capture.ts";
-import { collectionsForDoc, isReceived, isTagShared, sharesWithout, subjectOf } from "./routing.ts";
+import {
+  collectionsForDoc,
+  isReceived,
+  isTagShared,
+  sharesSentTo,
+  sharesWithout,
+  subjectOf,
+} from "./routing.ts";
 import type { StoreWrite } from "./store-writes.ts";
 
 export interface MovedBack extends StoreWrite {
@@ -108,14 +115,15 @@ export function stayOut(
   });
 }
 
-/** Whether private documents lie in the folder, or in one within it. */
-export function holdsPrivate({ database, store }: EngineContext, folderId: string): boolean {
-  const inside = Map.groupBy(store.list(), parentIdOf);
+/** Whether something lies in the folder, or in one within it, that not all of its guests have. */
+export function holdsPrivate(engine: EngineContext, folderId: string): boolean {
+  const guests = sharesSentTo(engine, folderId);
+  const inside = Map.groupBy(engine.store.list(), parentIdOf);
   const open = [folderId];
   for (const id of open) {
     for (const { id: docId, type } of inside.get(id) ?? []) {
-      const isSent = database.get`SELECT 1 FROM doc_cols WHERE doc_id = ${docId}`;
-      if (!isSent) return true;
+      const readers = sharesSentTo(engine, docId);
+      if (readers.length === 0 || guests.some((id) => !readers.includes(id))) return true;
       if (type === FOLDER_TYPE && !open.includes(docId)) open.push(docId);
     }
   }
