@@ -283,7 +283,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   if (row.own === 1) {
     // The owner's devices get keys from the partition's own log. Keys from this log only matter if
     // one of them has to be replaced.
-    if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
+    if (record.kind === "dkwrap" && !isLate(engine, record, id)) return;
   } else {
     const fault = faultOf(engine, record, change, id);
     if (fault) {
