@@ -5,6 +5,7 @@ import { toBase64 } from "../../crypto/encodings.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
+import { everyPast } from "../merging/crdt-past.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import {
   ENDED,
@@ -26,17 +27,23 @@ export function emitPersonal(
   sealed?: Uint8Array[],
 ): void {
   const { database, store, vaultKey } = engine;
-  const { type, body } = store.get(docId) ?? readSaved(database.readState(docId)!.state);
+  const { type } = store.get(docId) ?? readSaved(database.readState(docId)!.state);
   const rules = rulesOf(type);
   // Members don't get what was deleted before the workspace was shared, but the account's other
   // devices do, or they would bring it back.
-  const isHidden = database.wasNeverShared(docId) || (rules.hasPrivateText && body !== "");
+  const isHidden =
+    database.wasNeverShared(docId) || (rules.hasPrivateText && hadText(engine, docId));
   const from = originOf(engine, docId);
   // Nor do they get what somebody else shares with this account alone.
   const isPrivate = rules.isPrivate || (engine.isShared && (isHidden || from?.broughtBy));
   const origin = isPrivate ? { isPersonal: true } : from;
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);
+}
+
+/** Members would also get a text that was taken out since. */
+function hadText({ isShared, database }: EngineContext, docId: string): boolean {
+  return isShared && everyPast(database.readState(docId)!.state, "body").some(Boolean);
 }
 
 /** Since when a received document is private: in SQL, for a row of `doc_membership`. */

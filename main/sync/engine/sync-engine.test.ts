@@ -753,6 +753,9 @@ test("members get nothing that was deleted before the sharing, unless it comes b
   const [early, kept, ended] = write("Early", "Kept", "Ended");
   a.store.delete(early!);
   const memory = a.store.create({ ...aNote("About me"), type: "memory" });
+  // The event had a description, as they could read in its history.
+  const dentist = { ...aNote("Dentist"), type: "calendar-event", body: "Results" };
+  a.store.update(a.store.create(dentist).id, { body: "" });
   await open(a, 1, {});
   const { member: first, pushChanges } = await join("first", 1);
   expect(titlesOf(first)).toEqual(["Ended", "Kept"]);
@@ -768,7 +771,9 @@ test("members get nothing that was deleted before the sharing, unless it comes b
   const added = new TestDevice("new", server);
   for (const device of [b, added]) await open(device, 3, {});
   await sync(a, b);
-  for (const device of [a, b, added]) expect(titlesOf(device)).toEqual(["About me", "Kept"]);
+  for (const device of [a, b, added]) {
+    expect(titlesOf(device)).toEqual(["About me", "Dentist", "Kept"]);
+  }
   const { member } = await join("second", 3);
   expect(titlesOf(member)).toEqual(["Kept"]);
   const has = (id: string) => member.engine!.dataOfDeleted(id) !== undefined;

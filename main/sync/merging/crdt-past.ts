@@ -44,11 +44,16 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
 export function safeType(saved: Uint8Array, type: string, wasShared = false): string {
   const { runs, isPrivate, isSharedSingly } = rulesOf(type);
   if (isSharedSingly || (!runs && !isPrivate && !wasShared)) return type;
+  return everyPast(saved, "type").find((one) => one !== type) ?? type;
+}
+
+/** What a field has been in each version. Whoever gets the history can read all of them. */
+export function everyPast(saved: Uint8Array, field: "type" | "body"): string[] {
   const state = Automerge.load<CrdtFields>(saved);
   const versions = Automerge.getChangesMetaSince(state, []);
-  const types = versions.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));
+  const texts = versions.map(({ hash }) => textOf(Automerge.view(state, [hash])[field]));
   Automerge.free(state);
-  return types.find((one) => one !== type) ?? type;
+  return texts;
 }
 
 export function hadTime(state: CrdtDocument, updatedAt: string): boolean {
