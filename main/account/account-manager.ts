@@ -9,6 +9,7 @@ import type {
   ForgetKeyPreview,
 } from "../../shared/account.ts";
 import type { TokenSource } from "../agent/account-auth.ts";
+import { fromHex } from "../crypto/encodings.ts";
 import { settledWithin, singleFlight } from "../lib/async.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountClock } from "./account-clock.ts";
@@ -205,7 +206,9 @@ export class AccountManager {
 
   /** Resolves when the open workspace has been synced, or the server can't be reached. */
   async unlockVault(key: SessionKey): Promise<void> {
+    const { vaultKeyHex: before } = this.#account.requireSession();
     await storeReceivedKey(this.#account, key);
+    if (before) this.#account.parked.changeKey(fromHex(before));
     this.#startEngines();
     await this.#account.engines.open?.round();
     this.#account.changed();

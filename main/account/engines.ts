@@ -125,6 +125,14 @@ export class PartitionEngines {
   refreshBackground(): void {
     if (!this.#canRun()) return;
     const { options, plans, binding, onError } = this.#account;
+    // Only locked workspaces have to wait: another key of the account couldn't open what waits.
+    for (const { id } of this.#account.registry()?.list() ?? []) {
+      try {
+        if (!this.of(id) && !plans.of(id).isWaiting) options.materializeWorkspace?.(id);
+      } catch (error) {
+        onError(`bg:${id}:files`, error);
+      }
+    }
     const kept = new Set<string>();
     for (const partition of options.backgroundPartitions?.() ?? []) {
       const { workspaceId } = partition;

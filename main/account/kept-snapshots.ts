@@ -1,7 +1,7 @@
 // Keeps a copy that has arrived for a workspace that can't be written to. It is stored encrypted
 // beside the workspace's parked changes, and installed as soon as the workspace opens.
 
-import { existsSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import { protectSnapshot, readSnapshotPayload } from "../sync/copies/snapshot-file.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
@@ -46,10 +46,6 @@ export function keptSnapshot(
     dropKeptSnapshot(pendingDb);
     throw error;
   }
-}
-
-export function hasKeptSnapshot(pendingDb: string): boolean {
-  return existsSync(fileOf(pendingDb));
 }
 
 export function dropKeptSnapshot(pendingDb: string): void {

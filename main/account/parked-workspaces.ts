@@ -9,7 +9,6 @@ import { parkPartition, PendingChangeStore } from "../sync/parking/pending-chang
 import type { AccountContext } from "./context.ts";
 import {
   dropKeptSnapshot,
-  hasKeptSnapshot,
   installWorkspaceSnapshot,
   keepSnapshot,
   keptSnapshot,
@@ -34,7 +33,7 @@ export class ParkedWorkspaces {
   }
 
   async park(hasEngine: (workspaceId: string) => boolean): Promise<void> {
-    const { session, transport, plans, options, onError } = this.#account;
+    const { session, transport, plans, onError } = this.#account;
     if (!session?.vaultKeyHex || !transport) return;
     const buffered = this.#buffered();
     const waiting = buffered.filter(({ workspaceId }) => !hasEngine(workspaceId));
@@ -44,10 +43,6 @@ export class ParkedWorkspaces {
       try {
         const plan = plans.of(workspaceId);
         if (plan.isWaiting) continue;
-        if (hasKeptSnapshot(pendingDb()) && options.materializeWorkspace?.(workspaceId)) {
-          this.#account.syncSoon();
-          continue;
-        }
         store = this.#open(workspaceId, pendingDb());
         const { logName, owner, shared } = plan;
         store.adoptPartition(partitionStamp(logName, owner));
@@ -117,6 +112,20 @@ export class ParkedWorkspaces {
     const store = this.#open(workspaceId, path, this.#account.plans.of(workspaceId));
     store.continueAfterCopy(copy.body.upToSeq);
     return true;
+  }
+
+  /** Call this when the account has got another key. */
+  changeKey(before: Uint8Array): void {
+    for (const { workspaceId, pendingDb } of this.#buffered()) {
+      try {
+        const path = pendingDb();
+        this.#open(workspaceId, path).changeKey(before, this.#vaultKey());
+        const copy = keptSnapshot(path, before);
+        if (copy) keepSnapshot(path, { ...copy, isFile: true }, this.#vaultKey());
+      } catch (error) {
+        this.#account.onError(`pending:${workspaceId}`, error);
+      }
+    }
   }
 
   /** Call this before the engine closes. From then on, new changes are read here. */

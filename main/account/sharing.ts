@@ -67,7 +67,6 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     readList: () => engines.readList(),
     requireOwnKey: () => requireOwnKey(account),
     refreshEngines: () => engines.refresh(),
-    makeFiles: (id) => void account.options.materializeWorkspace?.(id),
     bringInto(joinedId, copyId) {
       const copy = running(copyId);
       const body = copy && writtenIn(copy, session.accountId);

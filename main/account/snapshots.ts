@@ -139,10 +139,7 @@ export class Snapshots {
 
   /** Reads the latest changes, even for workspaces that were never opened on this device. */
   async catchUp(): Promise<void> {
-    const { engines, options, rounds } = this.#account;
-    for (const id of this.unreadableWorkspaces()) options.materializeWorkspace?.(id);
-    engines.refreshBackground();
-    await settledWithin(rounds.syncAll(), CATCH_UP_LIMIT_MS);
+    await settledWithin(this.#account.rounds.syncAll(), CATCH_UP_LIMIT_MS);
   }
 
   /** Restores documents of a backup file that were deleted or emptied since. */
@@ -373,13 +370,10 @@ export class Snapshots {
     return result;
   }
 
-  /** Creates missing files of a workspace. Returns whether it can take a copy, now or later. */
+  /** Whether the workspace can take a copy, now or when it is unlocked. */
   #canHold(workspaceId: string): boolean {
-    const { engines, options, plans } = this.#account;
     const isListed = this.#account.registry()?.get(workspaceId) !== undefined;
-    if (!isListed || plans.of(workspaceId).isWaiting) return false;
-    if (!engines.of(workspaceId)) options.materializeWorkspace?.(workspaceId);
-    return true;
+    return isListed && !this.#account.plans.of(workspaceId).isWaiting;
   }
 
   async #fill(

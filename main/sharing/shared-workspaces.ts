@@ -61,8 +61,6 @@ export interface SharedWorkspacesDeps {
   /** Fails if the account has another key by now. Call this before somebody is invited. */
   requireOwnKey: () => Promise<void>;
   refreshEngines: () => void;
-  /** Lets a workspace sync that was never opened on this device. */
-  makeFiles: (workspaceId: string) => void;
   /** Sends the present content of a private copy to a joined workspace, once that syncs. */
   bringInto: (joinedId: string, copyId: string) => void;
   onError: OnError;
@@ -281,7 +279,6 @@ export class SharedWorkspaces {
     }
     if (sharedCopy) {
       // Otherwise the others would get nothing, although the user has agreed.
-      if (!this.#deps.engineFor(sharedCopy)) this.#deps.makeFiles(sharedCopy);
       if ((await this.#readToTheEnd(sharedCopy)) === "failed") {
         throw new Error("Your copy can't be read here. Unlock it first, or join without it.");
       }

@@ -655,6 +655,38 @@ test("a workspace that was shared after a fresh start stays shared when the olde
   });
 });
 
+test.each([undefined, "plum"])(
+  "what a lost computer wrote in a workspace that was never opened here outlives a new key, with the password %s",
+  async (password) => {
+    const { email, home, device: lost } = await person("ada");
+    const older = await home.device("older");
+    await lost.page.workspaceCreate({ name: "Trip", password });
+    const id = (await lost.page.workspaceState()).activeId!;
+    await lost.page.docsCreate({ type: "note", title: "Route" });
+    await lost.page.syncNow();
+    await eventually(async () => {
+      await older.page.syncNow();
+      expect(await older.page.workspacesList()).toHaveLength(2);
+    });
+    await older.page.syncNow();
+    await lost.quit();
+    const { device: fresh } = await beginner(email);
+
+    await older.page.vaultRequestAsk(true);
+    const taken = older.page.vaultRequestAwait();
+    await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
+    await taken;
+    for (const { page, titles } of [older, fresh]) {
+      await eventually(async () => {
+        await page.syncNow();
+        if (password) await page.workspaceUnlock({ id, password });
+        else await page.workspaceSwitch(id);
+        expect(await titles()).toEqual(["Route"]);
+      });
+    }
+  },
+);
+
 test("a backup from before a fresh start comes back apart, and syncs on", async () => {
   const { email, home, device: lost } = await person("ada");
   await lost.page.docsCreate({ type: "note", title: "Old" });

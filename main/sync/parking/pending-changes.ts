@@ -105,6 +105,18 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
+  /** Another key of the account couldn't open these, and its log doesn't have them. */
+  changeKey(before: Uint8Array, after: Uint8Array): void {
+    const keys = new Map([[PARKED_EPOCH, before]]);
+    this.#db.transaction(() => {
+      for (const change of this.list()) {
+        for (const { seq, data } of asOwn({ ...change, keyEpoch: PARKED_EPOCH }, keys, after))
+          this.#db.run`UPDATE pending_changes SET data = ${data} WHERE seq = ${seq}`;
+      }
+      this.beginAnew({ floor: 0 });
+    });
+  }
+
   /** Continues after a copy that is stored beside this file. */
   continueAfterCopy(upToSeq: number): void {
     if (upToSeq <= this.cursor()) return;
