@@ -275,8 +275,8 @@ export class AccountManager {
   }
 
   /** Attaches the account's list of workspaces. Call this before any of them opens. */
-  attachAccountScope(scope: AccountScope): void {
-    setApart(this.#account, scope);
+  async attachAccountScope(scope: AccountScope): Promise<void> {
+    await setApart(this.#account, scope);
     this.#account.scope = scope;
     this.#account.engines.start();
     // The window may stay at its lock screen, and needs the notices there too.

@@ -64,7 +64,7 @@ async function aPhone(name: string, clock = controlledClock()) {
   phones.push(account);
   const idToken = await server.identityOf("ada@home.example");
   const { accountId } = await account.signInWithGoogle({ idToken, deviceName: name });
-  account.attachAccountScope({
+  await account.attachAccountScope({
     accountId,
     workspaceRegistry: registry.syncBacking(),
     registrySyncDb: () => join(root, "registry-sync.db"),

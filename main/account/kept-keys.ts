@@ -67,12 +67,12 @@ export async function keptVaultKeysOf(
 export async function keyToStore(
   store: KeyStore,
   accountId: string,
-  { vaultKeyHex, keySince = Date.now(), shared }: PairingPayload,
+  { vaultKeyHex, keySince = Date.now(), shared = [] }: PairingPayload,
 ): Promise<SessionKey> {
   const { keys, since = 0 } = await keptVaultKeysOf(store, accountId);
   const isOlder = keys[0] && keys[0] !== vaultKeyHex && keySince < since;
   if (isOlder) return { vaultKeyHex: keys[0], keySince: since };
-  return { vaultKeyHex, keySince, ...(shared?.length && { apart: shared }) };
+  return { vaultKeyHex, keySince, apart: shared };
 }
 
 /**

@@ -4,8 +4,13 @@
 import type { AccountStatus } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
+import { DocumentStore } from "../documents/document-store.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
+import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
+import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
+import type { SyncTransport } from "../sync/client/transport.ts";
 import { forgetIfOtherKey } from "../sync/engine/engine-store.ts";
+import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 import type { AccountScope } from "./types.ts";
@@ -78,15 +83,29 @@ export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
 }
 
 /** Gives workspaces of an earlier key new ids, if others can read what has these ids now. */
-export function setApart(account: AccountContext, scope: AccountScope): void {
+export async function setApart(account: AccountContext, scope: AccountScope): Promise<void> {
   const { session, restoring, onError } = account;
   if (!session?.apart || !session.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
+  // The sender of the key may not have heard of some, or has shared them since.
+  const ids = [...session.apart, ...(await sharedUnder(key, account.requireTransport()))];
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
-  if (forgetIfOtherKey(scope.registrySyncDb(), key, session.apart)) {
-    for (const id of session.apart) scope.workspaceRegistry.setApart(id);
+  if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
+    for (const id of ids) scope.workspaceRegistry.setApart(id);
   }
   delete session.apart;
   // The key of a backup is only stored when everything has been restored.
   if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
+}
+
+/** Reads in the account's list in which workspaces others may read something. */
+async function sharedUnder(vaultKey: Uint8Array, transport: SyncTransport): Promise<string[]> {
+  const store = new DocumentStore(":memory:");
+  const workspaceId = REGISTRY_WORKSPACE;
+  const engine = new SyncEngine({ dbPath: ":memory:", store, workspaceId, vaultKey, transport });
+  await engine.readToEnd();
+  engine.close();
+  const list = store.list().map(documentToWorkspace);
+  store.close();
+  return list.filter(({ shared, guests }) => shared ?? guests).map(({ id }) => id);
 }

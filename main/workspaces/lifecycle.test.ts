@@ -82,7 +82,7 @@ async function start() {
     keyStore,
     account: {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
-      attachAccountScope: (attached) => (scope = attached),
+      attachAccountScope: async (attached) => void (scope = attached),
       mustReopen: () => false,
       earlierAccounts: () => [],
       awaitsBackedUpList: () => false,

@@ -576,7 +576,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (!existsSync(folder)) this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
-    account.attachAccountScope({
+    await account.attachAccountScope({
       accountId,
       workspaceRegistry: registry.syncBacking(),
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),

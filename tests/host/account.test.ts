@@ -27,7 +27,7 @@ async function inUse(options: Partial<AccountServerOptions>) {
   const idToken = await server.identityOf("ada@home.example");
   const { accountId } = await account.signInWithGoogle({ idToken, deviceName: "laptop" });
   await account.setupNewVault();
-  account.attachAccountScope({
+  await account.attachAccountScope({
     accountId,
     workspaceRegistry: new WorkspaceManager(join(folder, "account")).syncBacking(),
     registrySyncDb: () => join(folder, "registry-sync.db"),

@@ -632,11 +632,15 @@ test("a workspace that was shared after a fresh start stays shared when the olde
     const [entry] = await older.page.sharedWorkspaceReconcile();
     expect(entry!.shared).toMatchObject({ status: "unshared" });
   });
-  await fresh.page.sharedWorkspaceShare("default");
-
+  const { ask } = older.shell.dialogs;
+  const yes = Promise.withResolvers<void>();
+  older.shell.dialogs.ask = async (question) => (await yes.promise, ask(question));
   await older.page.vaultRequestAsk(true);
   const taken = older.page.vaultRequestAwait();
   await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
+  // The key is on its way, so its sender can't say any more that this is shared.
+  await fresh.page.sharedWorkspaceShare("default");
+  yes.resolve();
   await taken;
   await fresh.page.docsCreate({ type: "note", title: "Later" });
   expect(await older.titles()).toEqual(["Old"]);
