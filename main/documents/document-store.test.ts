@@ -57,6 +57,13 @@ test("every write gives a document another version, whoever wrote and whatever t
   expect([...new DocumentStore(database).contentVersions()].flat()).toHaveLength(1);
 });
 
+test("a list says with whom it is shared also after a script has written its items", () => {
+  const share = { collectionId: "c", people: [] };
+  const { id } = store.create({ type: "list", title: "Shopping", data: { items: [], share } });
+  const items = [{ text: "Eggs", done: false }];
+  expect(store.update(id, { data: { items } }).data).toEqual({ items, share });
+});
+
 describe("who hears a timer", () => {
   const data = { ringFor: ["a"], "ringFor:b": true, label: "Tea" };
   const cases = [

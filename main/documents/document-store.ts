@@ -659,11 +659,12 @@ export class DocumentStore implements SyncableStore {
   }
 }
 
-/** Keeps the fields that say who hears a timer or an alarm, because most writers don't know them. */
+/** Keeps the fields that say who hears or has something, because most writers don't know them. */
 function withAudienceKept(old: Row, data: DocumentData): DocumentData {
-  if (!rulesOf(old.type).rings) return data;
+  const { rings, isSharedSingly } = rulesOf(old.type);
+  if (!rings && !isSharedSingly) return data;
   const kept = Object.entries(JSON.parse(old.data_json) as DocumentData).filter(
-    ([key]) => isAudienceKey(key) && !Object.hasOwn(data, key),
+    ([key]) => (rings ? isAudienceKey(key) : key === "share") && !Object.hasOwn(data, key),
   );
   return { ...data, ...Object.fromEntries(kept) };
 }
