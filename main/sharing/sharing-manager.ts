@@ -205,18 +205,13 @@ export class SharingManager {
 
   async #remove(
     share: ShareView,
-    { inviteId, status, email }: SharePerson,
+    { inviteId, status }: SharePerson,
     removal: "stop" | "full",
   ): Promise<void> {
     const { collectionId } = share;
     const memo: Memo = { collectionId, inviteId, removal, isOwed: true };
     const grantee = await this.#granteeOf(memo);
-    const isPending = grantee === undefined && status === "pending";
-    if (isPending) await this.#withdraw(inviteId);
-    if (isPending && !this.#options.guests.mayHaveKey(email, collectionId)) {
-      this.#edit(share, inviteId, { status: "revoked" });
-      return;
-    }
+    if (grantee === undefined && status === "pending") await this.#withdraw(inviteId);
     await this.#orNothing(memo, () => this.#revoke(collectionId, grantee));
     await this.#finishRemoval(memo, share);
   }
@@ -768,7 +763,7 @@ export class SharingManager {
       if (person?.status !== "accepted") continue;
       const invite = invites.find(({ id }) => id === inviteId);
       if (invite && this.#isGuest(invite) === false) {
-        this.#edit(share, inviteId, { status: "revoked" });
+        await this.#shutOut(share, inviteId);
         continue;
       }
       // Either this person has left ("left") or their account was deleted. Or this account had
@@ -813,10 +808,7 @@ export class SharingManager {
     const share = this.#read(docId);
     if (!share) return false;
     const isGuest = this.#isGuest(invite);
-    if (isGuest === false) {
-      this.#edit(share, invite.id, { status: "revoked" });
-      return false;
-    }
+    if (isGuest === false) await this.#shutOut(share, invite.id);
     if (!isGuest) return false;
     const wasInvitedToEdit = payloadOf(invite).role === "editor";
     const memo = this.#memo(invite.id);
@@ -892,22 +884,25 @@ export class SharingManager {
   async #finishRemoval(memo: Memo, share?: ShareView): Promise<void> {
     const { engine } = this.#options;
     const { collectionId, inviteId, removal } = memo;
-    if (share) this.#edit(share, inviteId, { status: "revoked" });
-    if (engine.ownsCollection(collectionId)) {
-      const rule = engine.ruleOf(collectionId);
-      if (!memo.areKeysNew && rule) {
-        try {
-          await this.#readKeys();
-          // Every document gets a new key. This also finds documents that another device has added.
-          await engine.ensureOwnedCollection(collectionId, rule);
-        } catch (error) {
-          // The server could let only this fail, and what is written until then needs new keys, too.
-          if (!memo.hasFirstKeys) engine.stopSharing(collectionId);
-          this.#keep({ ...memo, hasFirstKeys: true });
-          throw error;
-        }
-        engine.stopSharing(collectionId);
+    // Under the new keys, so that no other device shows this and goes on writing under earlier ones.
+    const showRemoved = () => share && this.#edit(share, inviteId, { status: "revoked" });
+    const rule = engine.ruleOf(collectionId);
+    if (!memo.areKeysNew && rule) {
+      try {
+        await this.#readKeys();
+        // Every document gets a new key. This also finds documents that another device has added.
+        await engine.ensureOwnedCollection(collectionId, rule);
+      } catch (error) {
+        // The server could let only this fail, and what is written until then needs new keys, too.
+        if (!memo.hasFirstKeys) engine.stopSharing(collectionId);
+        this.#keep({ ...memo, hasFirstKeys: true });
+        showRemoved();
+        throw error;
       }
+      engine.stopSharing(collectionId);
+    }
+    showRemoved();
+    if (engine.ownsCollection(collectionId)) {
       this.#keep({ ...memo, areKeysNew: true });
       await this.#grantNewKeys();
       // The account's other devices need the new keys before the server refuses the earlier ones.

@@ -820,6 +820,24 @@ test("an invite that has let somebody in leads to no other key", async () => {
   }
 });
 
+test("whoever is taken out of a folder has none of its later keys, whichever computer had let them in", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  const { collectionId, parentId } = await sharedFolder(ada, [ben]);
+  await ada.page.shareFolder(parentId, [{ email: cleo.email, role: "viewer" }]);
+  const keys = vi.spyOn(SyncEngine.prototype, "stopSharing");
+  // Another computer may have let her in already.
+  await ada.page.shareRemovePerson(collectionId, cleo.email);
+  expect(keys).toHaveBeenCalledTimes(1);
+
+  // Another computer takes him out, and the server holds back its new keys.
+  const { transport } = await server.signIn(ada.email);
+  await transport.revokeGrant(collectionId, (await ben.page.accountStatus()).accountId!);
+  const news = vi.spyOn(GuestList.prototype, "has").mockReturnValue(false);
+  await ada.page.sharesReconcile();
+  expect(keys).toHaveBeenCalledTimes(2);
+  for (const spy of [keys, news]) spy.mockRestore();
+});
+
 test("nobody is let in when another computer has just taken their invite back", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { trip } = await shared(ada, []);
