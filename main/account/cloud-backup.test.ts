@@ -100,6 +100,16 @@ test("after a reinstall the key and a pruned workspace come back by themselves",
   expect(await phone.cloud.platformBackupStatus()).toMatchObject({ notInBackup: [] });
 });
 
+test("a readable copy, which anybody could have put into the cloud, is refused", async () => {
+  const { account } = await backedUp();
+  cloud = await account.snapshots.exportSyncSnapshot("");
+  const phone = await aPhone("new");
+  await phone.account.adoptKeptVaultKey();
+  const refusal = expect.objectContaining({ name: "CloudBackupUnreadableError" }) as unknown;
+  await vi.waitFor(() => expect(phone.errors.mock.calls.flat()).toContainEqual(refusal), 60_000);
+  expect(titles(phone.store)).toEqual([]);
+});
+
 test("a cloud out of reach is asked again after growing pauses", async () => {
   await backedUp();
   isCloudReachable = false;

@@ -8,14 +8,9 @@ import type {
   PlatformBackupStatus,
   SnapshotPlan,
 } from "../sync/copies/platform-backup.ts";
-import {
-  protectSnapshot,
-  readSnapshotPayload,
-  SnapshotError,
-} from "../sync/copies/snapshot-file.ts";
+import { protectSnapshot, SnapshotError } from "../sync/copies/snapshot-file.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
-import { snapshotContent } from "./account-snapshot.ts";
 import type { Account } from "./account.ts";
 import { isWhole, type RunningEngine } from "./engines.ts";
 import { keepVaultKeys, keptVaultKeysOf } from "./kept-keys.ts";
@@ -196,10 +191,7 @@ export class CloudBackup implements PlatformCopies {
         interactive: false,
       });
       try {
-        const payload = previous && readSnapshotPayload(previous, { vaultKey });
-        const { workspaces } = payload
-          ? snapshotContent(payload, session.accountId)
-          : { workspaces: [] };
+        const { workspaces = [] } = previous ? this.#snapshots.open(previous) : {};
         for (const { partition, body } of workspaces) carried.set(partition, body);
       } catch (error) {
         this.#account.onError("platform backup: previous snapshot", error);
@@ -259,16 +251,12 @@ export class CloudBackup implements PlatformCopies {
     const applyEntry = await this.#snapshots.additionsToList();
     if (!isCurrent()) return undefined;
     try {
-      const payload = readSnapshotPayload(bytes, { vaultKey: fromHex(session.vaultKeyHex!) });
-      const { filled } = await this.#snapshots.installSnapshot(
-        snapshotContent(payload, accountId),
-        {
-          keepGap,
-          applyEntry,
-          fill: (id) =>
-            ids.includes(id) && engines.of(id)?.engine.status().bootstrapRequired === true,
-        },
-      );
+      const { filled } = await this.#snapshots.installSnapshot(this.#snapshots.open(bytes), {
+        keepGap,
+        applyEntry,
+        fill: (id) =>
+          ids.includes(id) && engines.of(id)?.engine.status().bootstrapRequired === true,
+      });
       return filled;
     } catch (error) {
       onError("platform backup: import", error);

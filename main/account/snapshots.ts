@@ -292,7 +292,7 @@ export class Snapshots {
   }
 
   async importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
-    const content = this.#open(bytes);
+    const content = this.open(bytes);
     // The server could send the copy of a private workspace for a shared one, or a copy of all.
     if (content.single?.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
@@ -307,7 +307,7 @@ export class Snapshots {
    * removed since is taken from here.
    */
   async installFullCopy(bytes: Uint8Array): Promise<InstalledCopy> {
-    const content = this.#open(bytes);
+    const content = this.open(bytes);
     if (content.single) {
       throw new SnapshotError(
         "format",
@@ -417,7 +417,8 @@ export class Snapshots {
     }
   }
 
-  #open(bytes: Uint8Array): SnapshotContent {
+  /** Reads a copy that only the account's devices can have made. */
+  open(bytes: Uint8Array): SnapshotContent {
     const { session } = this.#account;
     if (!session?.vaultKeyHex) throw new Error(NOT_READY_TO_IMPORT);
     // Only the account's devices can encrypt with its key. Anything else may come from the server.
