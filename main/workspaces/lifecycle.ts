@@ -431,7 +431,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const { registry, openings, frontId } = account;
     const { id } = meta;
     const folder = registry.dirFor(id);
-    if (!existsSync(join(folder, "documents.db"))) return false;
+    // What waits for a locked workspace can be new, too.
+    if (!existsSync(join(folder, "documents.db")) && !registry.fileLock(id)) return false;
     if (id === frontId) await this.#options.saveUnsent?.();
     // Another device may have set a password that the files here don't have yet.
     const plain: Opening | undefined = registry.fileLock(id) ? undefined : {};

@@ -171,6 +171,31 @@ test("a workspace that was never opened on the computer that deletes it goes as 
   await home.close();
 });
 
+test("a workspace deleted elsewhere stays if something new waits here until it is unlocked for the first time", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const attic = await home.device("attic");
+  const created = await laptop.page.workspaceCreate({ name: "Diary", password: "plum" });
+  const id = created.status === "open" ? created.activeId : "";
+  await eventually(() => attic.page.workspaceUnlock({ id, password: "plum" }));
+  await laptop.page.workspaceSwitch("default");
+  const mend = server.fail(/\/v1\//, { status: 503 }, { times: 1e9, device: laptop.deviceId });
+  await attic.page.docsCreate({ type: "note", title: TEXT });
+  for (const { page } of [attic, desk]) await page.syncNow();
+  await attic.quit();
+  await laptop.page.workspaceDelete(id);
+  mend();
+  await laptop.page.syncNow();
+
+  await eventually(async () => {
+    await desk.page.syncNow();
+    expect((await desk.page.workspaceState()).news?.join()).toContain("It stays");
+  });
+  await desk.page.workspaceUnlock({ id, password: "plum" });
+  await eventually(async () => expect(await desk.titles()).toEqual([TEXT]));
+  await home.close();
+});
+
 test("a workspace deleted while another computer stands at its lock screen stays when that never sent its words", async () => {
   const home = household(server, startHost);
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
