@@ -27,7 +27,8 @@ export class SyncPendingError extends Error {
   readonly lastError: string | null;
 
   constructor(pending: number, lastError: string | null) {
-    const changes = pending === 1 ? "1 change has" : `${pending} changes have`;
+    const several = pending === 0 ? "some changes may have" : `${pending} changes have`;
+    const changes = pending === 1 ? "1 change has" : several;
     const advice =
       lastError === null
         ? "Try again in a moment."
@@ -52,7 +53,7 @@ export async function signOut(
   { force = false, eraseLocalData = false, ...options }: SignOutOptions,
 ): Promise<void> {
   const forgetKey = options.forgetKey === true || eraseLocalData;
-  if (!force) await flushBeforeSignOut(account);
+  if (!force) await flushBeforeSignOut(account, forgetKey);
   const { session, transport, binding } = account;
   const { credentials } = account.options;
 
@@ -107,7 +108,7 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
   }
 }
 
-async function flushBeforeSignOut(account: Account): Promise<void> {
+async function flushBeforeSignOut(account: Account, forgetKey: boolean): Promise<void> {
   const { engines, parked, rounds } = account;
   if (engines.all().length > 0) await settledWithin(rounds.syncAll(), FLUSH_LIMIT_MS);
 
@@ -118,9 +119,14 @@ async function flushBeforeSignOut(account: Account): Promise<void> {
     0,
   );
   const locked = parked.unsent();
-  if (unsent + locked === 0) return;
-  const lastError = waiting.find((status) => status.lastError !== null)?.lastError ?? null;
-  throw new SyncPendingError(unsent + locked, unsent > 0 ? lastError : STILL_LOCKED);
+  const failed = engines.openFailure ?? statuses.find(({ lastError }) => lastError)?.lastError;
+  // What couldn't sync doesn't know all that is missing elsewhere, and would be deleted here.
+  if (unsent + locked === 0 && !(forgetKey && failed)) return;
+  const lastError = failed ?? null;
+  throw new SyncPendingError(
+    unsent + locked,
+    locked === 0 || unsent > 0 ? lastError : STILL_LOCKED,
+  );
 }
 
 /** What "Sign out and forget key" would leave behind. Never fails. */

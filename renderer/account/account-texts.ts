@@ -55,7 +55,9 @@ export function unsyncedSignOutMessage(
   forgetKey: boolean,
 ): string {
   const isOne = pending === 1;
-  const unsent = `${pending} change${isOne ? "" : "s"} on this ${device} ${isOne ? "has" : "have"} not reached the server.`;
+  const changes = pending === 0 ? "Some changes" : `${pending} change${isOne ? "" : "s"}`;
+  const have = pending === 0 ? "may have" : isOne ? "has" : "have";
+  const unsent = `${changes} on this ${device} ${have} not reached the server.`;
   const them = isOne ? "it" : "them";
   if (forgetKey) {
     return `${unsent} ${isOne ? "It is" : "They are"} deleted with everything else here, and no other device has ${them}.`;

@@ -42,6 +42,15 @@ async function inUse(options: Partial<AccountServerOptions>) {
   return { wipeSyncDb, session: () => credentials.get("account.session"), credentials };
 }
 
+test("a computer that can't sync forgets nothing unless the user insists", async () => {
+  const { session } = await inUse({});
+  server.fail(/changes/, { status: 503 }, { times: 1e9 });
+  await expect(account.signOut({ forgetKey: true })).rejects.toThrow("some changes may have not");
+  expect(await session()).toContain("vaultKeyHex");
+  await account.signOut({ forgetKey: true, force: true });
+  expect(await session()).toBeUndefined();
+});
+
 test("a deletion refused by the server erases nothing, and the device works on", async () => {
   const { wipeSyncDb, session } = await inUse({ deletionDays: 0 });
   const before = await session();
