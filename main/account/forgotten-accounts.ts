@@ -42,6 +42,10 @@ export class ForgottenAccounts {
     const { credentials, workspaceKeys } = this.#options;
     const ids = this.#read();
     const isOnlyAccount = this.#folders().every((id) => ids.includes(id));
+    // Damaged files were set aside with the keys in them.
+    const aside = ids.length > 0 && isOnlyAccount ? readdirSync(this.#options.profile) : [];
+    for (const name of aside.filter((one) => one.includes(".unreadable-")))
+      rmSync(join(this.#options.profile, name), { recursive: true, force: true });
     for (const id of ids) {
       await deleteVaultKeys(credentials, id, { isOnlyAccount });
       await workspaceKeys.deleteUnder(`workspace.${id}.`);

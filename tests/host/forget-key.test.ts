@@ -51,6 +51,9 @@ test(
     await host.page.syncNow();
     await host.quit();
     expect(filesWith("PIN-4711", house.profile("ada"))).not.toEqual([]);
+    // As after a power cut that has damaged the file.
+    const keys = join(house.profile("ada"), "device-install.json");
+    cpSync(keys, `${keys}.unreadable-1`);
 
     const forget = async ({ page }: HostProcess) => {
       await eventually(async () =>
@@ -69,6 +72,7 @@ test(
       if (signedIn) return expect(hasBegun).toBe(false);
       expect(filesWith("PIN-4711", profile)).toEqual([]);
       expect(readdirSync(join(profile, "accounts"))).toEqual([]);
+      expect(readdirSync(profile).join()).not.toContain("unreadable");
       const secrets = ["device-install.json", "workspace-keys.json"].map((name) =>
         existsSync(join(profile, name)) ? readFileSync(join(profile, name), "utf8") : "{}",
       );
