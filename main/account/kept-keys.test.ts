@@ -104,8 +104,14 @@ test.each([
   { name: "a newer key", keySince: 6, stored: { apart: shared } },
   { name: "no older key", keySince: 4, stored: { vaultKeyHex: "own", keySince: 5 } },
   { name: "the same key", vaultKeyHex: "own", keySince: 4, stored: { apart: shared } },
-])("a computer takes $name", async ({ vaultKeyHex = "sent", keySince, stored }) => {
-  const secret = JSON.stringify({ ada: { keys: ["own", "first"], since: 5 } });
+  {
+    name: "any key if its own is from the future",
+    keySince: 4,
+    since: 1e15,
+    stored: { apart: shared },
+  },
+])("a computer takes $name", async ({ vaultKeyHex = "sent", keySince, since = 5, stored }) => {
+  const secret = JSON.stringify({ ada: { keys: ["own", "first"], since } });
   const store = { get: async () => undefined, versions: async () => [{ secret }] };
   const received = { v: 1, vaultKeyHex, keySince, shared } as const;
   const key = await keyToStore(store as unknown as KeyStore, "ada", received);

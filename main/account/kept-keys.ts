@@ -53,6 +53,8 @@ export async function keptVaultKeysOf(
     return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since: keySince, confirmed }];
   });
   const found: KnownKeys[] = [...own, ...kept, { keys: legacy ? [legacy] : [] }, ...restored];
+  // A clock that was ahead would make its key the newest for years.
+  for (const list of found) if ((list.since ?? 0) > Date.now()) delete list.since;
   found.sort((one, other) => (other.since ?? 0) - (one.since ?? 0));
   const keys = [...new Set(found.flatMap((list) => list.keys))];
   const confirmed = found.find((list) => list.confirmed)?.confirmed;
