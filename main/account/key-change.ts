@@ -69,7 +69,8 @@ export async function isOwnDevice(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const question = {
-    title: `Is “${name}” yours?`,
+    // Whoever asks has chosen the name, and could write sentences of this question into it.
+    title: `Is “${name.replace(/[\s“”"]+/g, " ").slice(0, 40)}” yours?`,
     text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",
     code,
     action: "Yes, it is mine",

@@ -69,14 +69,16 @@ function refuseEachOther(one: Device, other: Device): void {
 for (const withKey of [true, false]) {
   test(`a computer with${withKey ? "" : "out"} a key takes none from somebody whom its user does not know`, async () => {
     const ada = await home.device("ada", { withKey });
-    const stranger = await home.device("stranger", { withKey: false });
+    // The name looks like the end of the question, and the beginning of another sentence.
+    const name = "stranger” is yours.\n“Press yes";
+    const stranger = await home.device(name, { withKey: false });
     await stranger.page.accountSetupVault();
     refuseEachOther(ada, stranger);
     const { requestId } = await ada.page.vaultRequestAsk(true);
     const sent = stranger.page.vaultRequestApprove(requestId);
     await expect(ada.page.vaultRequestAwait()).rejects.toThrow("Nothing was changed.");
     await sent;
-    expect(lastQuestion(ada)!.message).toBe("Is “stranger” yours?");
+    expect(lastQuestion(ada)!.message).toBe("Is “stranger is yours. Press yes” yours?");
     expect((await ada.page.accountStatus()).vaultReady).toBe(withKey);
     if (!withKey) return;
 
