@@ -15,14 +15,19 @@ import {
   followNewKey,
   storeVaultWrappedDk,
 } from "./collection-keys.ts";
-import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
+import {
+  followOrigin,
+  forgetDocuments,
+  isRefused,
+  lookAtGrantsAgain,
+} from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { changesOf, hashOf, type NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
 import type { Writer } from "../merging/crdt-merge.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
-import { checkLog, emitPersonal, accountKeyOf } from "./partition-outbox.ts";
+import { accountKeyOf, checkLog } from "./partition-outbox.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./unopened-records.ts";
@@ -67,7 +72,8 @@ export async function ingestChanges(
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
   const opened = new Set<RemoteChange>();
-  const neverShared = new Set<string>();
+  const past = new Map<string, Uint8Array[]>();
+  const shared = new Set<string>();
   const own = accountKeyOf(engine);
   const followed = new Set<string>();
   const giveTurn = turnsEvery(SLICE_MS);
@@ -98,15 +104,16 @@ export async function ingestChanges(
     }
     if (record?.kind === "change") {
       if (isRefused(engine, record)) continue;
-      engine.reading.inNewLog?.add(hashOf(record.change));
-      const known = documents.get(record.docId);
+      const isOfPast = engine.isShared && record.isPrivate && record.isPast;
+      engine.reading.inNewLog?.add(isOfPast ? record.docId : hashOf(record.change));
+      const found = isOfPast ? past : documents;
+      const known = found.get(record.docId);
       if (known) known.push(record.change);
-      else documents.set(record.docId, [record.change]);
+      else found.set(record.docId, [record.change]);
       // In a shared workspace, any member could claim to know where the document comes from.
       if (keyEpoch === undefined) followOrigin(engine, record);
-      if (record.isPrivate) engine.ownDocuments.add(record.docId);
-      if (keyEpoch === undefined || record.isPrivate) neverShared.add(record.docId);
-      else neverShared.delete(record.docId);
+      if (!record.isPrivate) shared.add(record.docId);
+      else if (!isOfPast) engine.ownDocuments.add(record.docId);
     } else if (record && keyEpoch === undefined) {
       // Members write records too. So keys only count if they are under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
@@ -117,21 +124,30 @@ export async function ingestChanges(
     }
     await giveTurn();
   }
+  const news = past.entries().filter(([id]) => engine.database.noteNeverShared(id));
+  await applyRemote(engine, news, [PARTITION]);
+  const gone = [...shared].filter((id) => beginAsShared(engine, id, documents.get(id)));
   takeOut?.(documents);
   await applyRemote(engine, documents, [PARTITION]);
-  if (engine.isShared) {
-    engine.database.noteNeverShared(neverShared);
-    for (const id of documents.keys()) if (!neverShared.has(id)) tellOfDeletion(engine, id);
-  }
+  for (const id of gone) await engine.reading.late.get(id);
+  for (const id of gone) engine.store.delete(id);
   noteUnopened(engine, changes, opened);
 }
 
-/** Members need an earlier deletion if a device that hadn't heard of it has sent them the document. */
-function tellOfDeletion(engine: EngineContext, docId: string): void {
+/**
+ * Members have the document. What was deleted under its id before the workspace was shared is
+ * forgotten, so that they don't get it. Returns whether they only have what was deleted.
+ */
+export function beginAsShared(engine: EngineContext, docId: string, changes?: Uint8Array[]) {
   const { database } = engine;
-  if (!database.wasNeverShared(docId)) return;
+  if (!engine.isShared || !database.wasNeverShared(docId)) return false;
+  const past = database.readState(docId);
   database.noteShared(docId);
-  emitPersonal(engine, docId);
+  // Until this device has sent its documents, one that isn't deleted is its own copy.
+  if (!past || (!past.isDeleted && database.getMeta("reemitAfter") !== undefined)) return false;
+  const known = new Set(changesOf(past.state).map(hashOf));
+  forgetDocuments(engine, [docId]);
+  return past.isDeleted && changes?.every((change) => known.has(hashOf(change)));
 }
 
 /** Ends the shares that the writer of a record knew to be over. The server could hold back that news. */
@@ -299,9 +315,7 @@ function mergeDocument(
       );
   if (!merged) return [];
   const isRevived = deleted !== undefined && !merged.shape.deleted;
-  const isNewToMembers = isRevived && database.wasNeverShared(docId);
   database.saveState(docId, merged.saved, merged.shape.deleted);
-  if (isNewToMembers) emitPersonal(engine, docId, changesOf(merged.saved));
   if (isRevived && isFromGuest && holdsPrivate(engine, docId)) {
     // The folder would show its private documents to the guest, so it stays deleted.
     captureDeletion(engine, docId);
@@ -343,7 +357,8 @@ function mergeDocument(
 
 /** Stores the merged text as a version, from which later merges can start. */
 function settle(engine: EngineContext, docId: string, written: NewState | undefined): boolean {
-  if (!written) return false;
+  // While a past is being read, the rest of it may still delete the document again.
+  if (!written || engine.database.wasNeverShared(docId)) return false;
   try {
     engine.database.transaction(() => {
       engine.database.saveState(docId, written.saved, false);

@@ -113,6 +113,7 @@ function take(
     if (!edit.saved) followSeries(engine, docId);
     const sent = isNewToMembers ? { changes: changesOf(saved) } : { changes, sealed };
     route(engine, docId, { saved, ...sent });
+    if (!isDeleted) database.noteShared(docId);
   }
   if (older) {
     if (changes.length > 0) database.setBehind(docId, heads);

@@ -19,9 +19,12 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
     doc_id TEXT PRIMARY KEY,
     state BLOB NOT NULL,
-    -- 2 if it was deleted before the workspace was shared.
     is_deleted INTEGER NOT NULL DEFAULT 0
   );
+  -- Those that no member of a shared workspace has. A deleted one of these stays private.
+  CREATE TABLE IF NOT EXISTS never_shared (doc_id TEXT PRIMARY KEY);
+  -- An earlier version has marked them with a 2.
+  INSERT OR IGNORE INTO never_shared SELECT doc_id FROM crdt_docs WHERE is_deleted = 2;
   CREATE TABLE IF NOT EXISTS doc_digests (doc_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS outbox (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -219,7 +222,7 @@ export class EngineStore {
         // The new log gets all histories later, and these contain what is waiting. If that went out
         // now, members could get a document that another device had deleted before the sharing.
         this.run("DELETE FROM outbox");
-        this.run("UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1");
+        this.run("INSERT OR IGNORE INTO never_shared SELECT doc_id FROM crdt_docs");
         if (!owner) this.setMeta("reemitAfter", "0");
       }
       this.setMeta("partition", stamp);
@@ -305,21 +308,19 @@ export class EngineStore {
     return this.#long.keepAhead(docId, values);
   }
 
-  /** Call this for documents that came under the account's own key, so members never had them. */
-  noteNeverShared(docIds: Iterable<string>): void {
-    for (const id of docIds) {
-      this.run`UPDATE crdt_docs SET is_deleted = 2 WHERE doc_id = ${id} AND is_deleted = 1`;
-    }
+  /** Call this for what was deleted before the sharing. False if members have that id, too. */
+  noteNeverShared(docId: string): boolean {
+    this.run`INSERT OR IGNORE INTO never_shared SELECT ${docId}
+      WHERE NOT EXISTS (SELECT 1 FROM crdt_docs WHERE doc_id = ${docId})`;
+    return this.wasNeverShared(docId);
   }
 
-  /** The members have this deleted document after all. */
   noteShared(docId: string): void {
-    this.run`UPDATE crdt_docs SET is_deleted = 1 WHERE doc_id = ${docId} AND is_deleted = 2`;
+    this.run`DELETE FROM never_shared WHERE doc_id = ${docId}`;
   }
 
   wasNeverShared(docId: string): boolean {
-    const row = this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted = 2`;
-    return row !== undefined;
+    return this.get`SELECT 1 FROM never_shared WHERE doc_id = ${docId}` !== undefined;
   }
 
   readState(docId: string): { state: Uint8Array; isDeleted: boolean } | undefined {
@@ -352,8 +353,7 @@ export class EngineStore {
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
     this.run`INSERT INTO crdt_docs (doc_id, state, is_deleted)
       VALUES (${docId}, ${this.#long.stored(docId, state)}, ${isDeleted ? 1 : 0})
-      ON CONFLICT (doc_id) DO UPDATE SET state = excluded.state,
-        is_deleted = excluded.is_deleted * max(1, is_deleted)`;
+      ON CONFLICT (doc_id) DO UPDATE SET state = excluded.state, is_deleted = excluded.is_deleted`;
   }
 
   isDeleted(docId: string): boolean {

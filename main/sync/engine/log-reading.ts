@@ -9,7 +9,10 @@ export class LogReading {
   readonly #database: EngineStore;
   /** Documents with long changes that are still being merged while reading continues. */
   readonly late = new Map<string, Promise<void>>();
-  /** The changes in a log that the server has begun again. All others are sent again. */
+  /**
+   * The changes in a new log, and the ids of what was deleted before the workspace was shared. All
+   * else is sent again.
+   */
   inNewLog: Set<string> | undefined;
   /** Up to which position the server had deleted the log at the last reading. */
   floor = 0;

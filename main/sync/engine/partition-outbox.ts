@@ -19,6 +19,11 @@ import {
 } from "../records/log-record.ts";
 import { partitionStamp } from "./engine-store.ts";
 
+/** Whether the document was deleted before the workspace was shared. */
+export function isPast({ isShared, database }: EngineContext, docId: string): boolean {
+  return isShared && database.wasNeverShared(docId) && database.isDeleted(docId);
+}
+
 /** Without `changes`, the document's whole history is sent. */
 export function emitPersonal(
   engine: EngineContext,
@@ -29,14 +34,14 @@ export function emitPersonal(
   const { database, store, vaultKey } = engine;
   const { type } = store.get(docId) ?? readSaved(database.readState(docId)!.state);
   const rules = rulesOf(type);
-  // Members don't get what was deleted before the workspace was shared, but the account's other
-  // devices do, or they would bring it back.
-  const isHidden =
-    database.wasNeverShared(docId) || (rules.hasPrivateText && hadText(engine, docId));
   const from = originOf(engine, docId);
-  // Nor do they get what somebody else shares with this account alone.
-  const isPrivate = rules.isPrivate || (engine.isShared && (isHidden || from?.broughtBy));
-  const origin = isPrivate ? { isPersonal: true } : from;
+  // Members don't get what somebody else shares with this account alone.
+  const isHidden = (rules.hasPrivateText && hadText(engine, docId)) || from?.broughtBy;
+  const isPrivate = rules.isPrivate || (engine.isShared && isHidden);
+  // Nor do they get what was deleted before the workspace was shared, but the account's other
+  // devices do, or they would bring it back.
+  const isForAll = !isPrivate && !isPast(engine, docId);
+  const origin = isForAll ? from : { isPersonal: true, isPast: !isPrivate };
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);
 }

@@ -4,13 +4,13 @@
 import { rulesOf } from "../../../shared/document-types.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
-import { applyRemote } from "./apply.ts";
+import { applyRemote, beginAsShared } from "./apply.ts";
 import { collectionRows, followNewKey, keyMadeAt } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
-import { emitPersonal, movesOf, OUT_SINCE } from "./partition-outbox.ts";
+import { emitPersonal, isPast, movesOf, OUT_SINCE } from "./partition-outbox.ts";
 import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
 import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
@@ -35,7 +35,7 @@ export function snapshotPayload(
     upToSeq: database.getCursor("changeCursor"),
     createdAt: new Date(now()).toISOString(),
     docs: [...database.states(), ...uncapturedStates(engine)].map(({ docId, state }) => {
-      const wasNeverShared = database.wasNeverShared(docId);
+      const wasNeverShared = isPast(engine, docId);
       return { docId, state: toBase64(state), ...(wasNeverShared && { wasNeverShared }) };
     }),
     sharing: {
@@ -99,9 +99,12 @@ export async function applySnapshotPayload(
   const cursor = database.getCursor("changeCursor");
   const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
+  payload.docs = payload.docs.filter(({ docId, wasNeverShared }) => {
+    if (wasNeverShared) return database.noteNeverShared(docId);
+    if (isFromThisPartition) beginAsShared(engine, docId);
+    return true;
+  });
   await applyRemote(engine, unpacked(engine, payload), undefined, payload.isReadable);
-  const neverShared = payload.docs.filter(({ wasNeverShared }) => wasNeverShared);
-  if (engine.isShared) database.noteNeverShared(neverShared.map(({ docId }) => docId));
   if (isFromThisPartition) {
     // The workspace may have become shared or private since, and then it has another log.
     const isOfThisLog = payload.log === engine.logName;

@@ -5,7 +5,7 @@
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitKeys } from "./collection-keys.ts";
-import { emitPersonal } from "./partition-outbox.ts";
+import { emitPersonal, isPast } from "./partition-outbox.ts";
 import { pushPersonal } from "./push.ts";
 import { sharesStillWith } from "./routing.ts";
 import { inSlices } from "./slices.ts";
@@ -48,8 +48,11 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // Documents that others share have a log of their own. If they were also in this one, another
     // device would take them for private ones and refuse them in the share.
     if (!saved || sharesStillWith(engine, docId).length > 0) return;
+    // Another device has already told this account's devices of the deletion.
+    if (inNewLog?.has(docId) && isPast(engine, docId)) return;
     const changes = changesOf(saved.state, inNewLog);
     emitPersonal(engine, docId, changes);
+    if (!saved.isDeleted) database.noteShared(docId);
     hasQueued ||= changes.length > 0;
   });
   if (engine.isClosed) return;

@@ -41,6 +41,8 @@ export interface ChangeRecord extends Origin {
   change: string;
   /** Private: only this account may read it, also in a shared workspace. */
   isPersonal?: boolean;
+  /** Private because it was deleted before the workspace was shared. */
+  isPast?: boolean;
 }
 
 /** The share has ended, so nobody there gets what was written, even if the document was in again. */
@@ -92,7 +94,7 @@ interface RecordContext {
 
 export type OpenedRecord = RecordContext &
   (
-    | (Origin & { kind: "change"; change: Uint8Array; isPrivate?: true })
+    | (Origin & { kind: "change"; change: Uint8Array; isPrivate?: true; isPast?: boolean })
     | (CollectionKey & { kind: "ck" })
     | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
     | { kind: "left"; collectionId: string }
@@ -151,7 +153,8 @@ export function openRecord(key: Uint8Array, data: Uint8Array, own?: AccountKey):
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
     return { ...context, kind: "dk", ...origin, gen, dkWrap: fromBase64(text(dkWrap)) };
   }
-  return { ...context, kind: "change", ...origin, change: fromBase64(text(record.change)) };
+  const isPast = record.isPast === true;
+  return { ...context, kind: "change", ...origin, isPast, change: fromBase64(text(record.change)) };
 }
 
 export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {
