@@ -2,6 +2,7 @@
 // made from the vault key, so every device with the vault key has it too.
 
 import {
+  createHash,
   createPrivateKey,
   createPublicKey,
   hkdfSync,
@@ -85,7 +86,9 @@ export function x25519PublicKey(bytes: Uint8Array): KeyObject {
 
 /** HKDF-SHA256 without a salt, giving one symmetric key. */
 export function hkdf(inputKey: Uint8Array, info: Uint8Array): Uint8Array {
-  return new Uint8Array(hkdfSync("sha256", inputKey, new Uint8Array(), info, KEY_BYTES));
+  // No longer ones are allowed.
+  const name = info.length > 1024 ? createHash("sha256").update(info).digest() : info;
+  return new Uint8Array(hkdfSync("sha256", inputKey, new Uint8Array(), name, KEY_BYTES));
 }
 
 function privateKeyOf(prefix: Uint8Array, bytes: Uint8Array): KeyObject {

@@ -1208,7 +1208,9 @@ test("what is kept of a note goes into no folder that its writer has shared mean
   await sync(ada, ben);
   ada.store.update("sub", { data: {} });
   await sync(ada, ben);
-  for (const id of ["first", "second"]) ben.store.update(id, { body: "Secret" });
+  // The name of the copy follows from its text, however long that is.
+  const body = "Secret ".repeat(200);
+  for (const id of ["first", "second"]) ben.store.update(id, { body });
   ada.store.update("first", { data: { parentId: FOLDER } });
   await sync(ben, ada, ben);
   const kept = ben.store.list({ type: "note" }).find(({ body }) => body.includes("yours alone"))!;
