@@ -84,12 +84,16 @@ export interface Arrival {
  */
 export function sendToOtherLogs(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
-  const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
-  if (isReceived(engine, docId)) return sendToNewShares(engine, docId, arrival, collections);
+  const belongsTo = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
+  if (isReceived(engine, docId)) return sendToNewShares(engine, docId, arrival, belongsTo);
 
   const { saved, before, isChanged, sources } = arrival;
-  const ids = collections.map((row) => row.collection_id);
   const known = sharesSentTo(engine, docId);
+  // A guest could delete a document and move it to other people in one change.
+  const mayGo = (id: string) =>
+    !engine.database.isDeleted(docId) || known.includes(id) || sources.includes(id);
+  const collections = belongsTo.filter((row) => mayGo(row.collection_id));
+  const ids = collections.map((row) => row.collection_id);
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PARTITION)) {
     // The owner may have taken it out of some of these shares. The rest of the log says so, and
     // `followFolders` checks again when that has been read.

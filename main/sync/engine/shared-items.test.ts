@@ -1057,11 +1057,13 @@ test("a guest who foresees how a move is undone shows the note to nobody else", 
 test("a guest who moves a shared folder into another shows it to nobody else, but its owner can", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  ada.store.create(aNote("gone", "Secret", FOLDER));
   await shareChoir(ada, [ben, "ben"], [cleo, "cleo"]);
   await sync(desktop);
-  for (const id of [FOLDER, "in"]) ben.store.update(id, { data: { parentId: "choir" } });
+  for (const id of [FOLDER, "in", "gone"]) ben.store.update(id, { data: { parentId: "choir" } });
+  ben.store.delete("gone");
   await sync(ben, ada, desktop, cleo, ben);
-  expect(titles(cleo)).toEqual(["Choir"]);
+  expect([titles(cleo), cleo.engine.isDeleted("gone")]).toEqual([["Choir"], false]);
   ada.store.update(FOLDER, { data: { parentId: "choir" } });
   await sync(ada, desktop, cleo);
   expect(titles(cleo)).toEqual(["Beds", "Choir", "Garden"]);
