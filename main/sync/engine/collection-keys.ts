@@ -438,6 +438,11 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
       // New guests mustn't get what was taken out before they came.
       if (database.getCursor(`out:${collectionId} ${docId}`) > 0) continue;
       emitAllDkwraps(engine, collectionId, docId, [gen]);
+      // If the key's maker didn't know the document, whoever they have removed can still read it. So
+      // `renewLateKeys` looks whether they have given it a new key, too.
+      const key = encodeRecord("dkwrap", docId, gen, new Uint8Array());
+      database.run`INSERT INTO parked (doc_id, gen, data, collection_id, is_own)
+        VALUES (${docId}, ${gen}, ${key}, ${collectionId}, 1)`;
     }
   });
 }

@@ -533,13 +533,7 @@ test("who is taken out while another device adds a note can't open what is writt
   await laptop.engine.syncNow();
   await sync(ada);
 
-  const written = async () => {
-    const { changes } = await ada.transport.pullCollectionChanges("c", 0);
-    return documentsOpenedWith(
-      key,
-      changes.map(({ data }) => decodeRecord(data)),
-    );
-  };
+  const written = () => documentsOpenedWith(key, ada);
   const before = await written();
   expect(before).toContain("late");
   ada.store.update("late", { body: "Secret" });
@@ -556,8 +550,36 @@ test("who is taken out while another device adds a note can't open what is writt
   expect(cleo.store.get("late")).toMatchObject({ title: "Secret", body: "Secret" });
 });
 
+test("a note that was put into a folder before a removal gets a new key, also if the server hides the first one", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  await sync(laptop);
+  const key = collectionKeyOf(ben.engine, "c");
+  laptop.store.create(aNote("late", "Written meanwhile", FOLDER));
+  await sync(laptop);
+  ada.engine.stopSharing("c");
+  const { pullCollectionChanges } = ada.transport;
+  ada.transport.pullCollectionChanges = async (...of) => {
+    const page = await pullCollectionChanges.apply(ada.transport, of);
+    const hidden = { v: 1, kind: "nothing", docId: "late", gen: 1, payload: "" };
+    const changes = page.changes.map((change) =>
+      decodeRecord(change.data).kind === "dkwrap"
+        ? { ...change, data: utf8Encode(JSON.stringify(hidden)) }
+        : change,
+    );
+    return { ...page, changes };
+  };
+  await sync(ada, laptop, ada);
+  const before = await documentsOpenedWith(key, laptop);
+  for (const { store } of [ada, laptop]) store.update("late", { body: "Secret" });
+  await sync(ada, laptop);
+  expect(await documentsOpenedWith(key, laptop)).toEqual(before);
+});
+
 /** The documents whose changes can be read with this key of the collection and its whole log. */
-function documentsOpenedWith(ck: Uint8Array, records: CollectionRecord[]): string[] {
+async function documentsOpenedWith(ck: Uint8Array, { transport }: Member): Promise<string[]> {
+  const { changes } = await transport.pullCollectionChanges("c", 0);
+  const records = changes.map(({ data }) => decodeRecord(data));
   const keys = records.flatMap(({ kind, payload }) =>
     kind === "dkwrap" ? attempt(() => unwrapDocumentKey(fromBase64(payload), ck)) : [],
   );
