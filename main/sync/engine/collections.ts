@@ -18,7 +18,7 @@ import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-l
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitCkRecord } from "./partition-outbox.ts";
-import { followFolders, renewDocKey } from "./routing.ts";
+import { followFolders, reconcileMembership, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
 /** Creates the collection, or gives it a new key if it ends or is resumed. Can be repeated. */
@@ -94,6 +94,10 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
   if (!rule) throw new Error(KEYS_MISSING);
 
   database.transaction(() => {
+    // Nobody who gets the new key may read what lies in a folder that was just taken out.
+    const isDue = database.getMeta("membershipDue") !== undefined;
+    const inside = isDue ? documentsSentTo(engine, collectionId) : [];
+    for (const docId of inside) reconcileMembership(engine, docId);
     makeKey(engine, collectionId, rule);
     oweGrants(engine, collectionId);
     for (const docId of documentsSentTo(engine, collectionId)) renewDocKey(engine, docId);

@@ -165,7 +165,7 @@ function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
 }
 
 /** Checks again to which shares a document belongs, although it wasn't edited. */
-function reconcileMembership(engine: EngineContext, docId: string): void {
+export function reconcileMembership(engine: EngineContext, docId: string): void {
   const { state: saved, isDeleted } = engine.database.readState(docId) ?? {};
   if (!saved || isReceived(engine, docId)) return;
   // What was deleted before its folder was shared concerns nobody else.

@@ -1003,6 +1003,20 @@ test("what is taken out of a folder while nobody shares it stays out of the next
   expect(titles(cleo)).toEqual(["Garden"]);
 });
 
+test("whoever comes in just after a folder was taken out gets nothing that lies in it", async () => {
+  const { ada } = await aSharedFolder("editor");
+  const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  ada.store.create({ id: "party", type: "folder", title: "Party", data: { parentId: FOLDER } });
+  ada.store.create(aNote("plan", "Surprise for Cleo", "party"));
+  await sync(ada, desktop);
+  ada.store.update("party", { data: {} });
+  ada.engine.stopSharing("c");
+  await sync(ada, desktop);
+  await share(ada, cleo, "cleo", "viewer");
+  await sync(cleo);
+  expect(titles(cleo)).toEqual(["Beds", "Garden"]);
+});
+
 test("the next to-do stays private if only one of the owner's computers has taken off the tag", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const tablet = await join("ada", ada.vaultKey);
