@@ -13,6 +13,7 @@ import { normalizeEmail } from "../../shared/sharing.ts";
 import type { WorkspaceSharing } from "../../shared/workspaces.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OutgoingInvite, RosterMember } from "../sync/client/sharing-calls.ts";
+import { joinedNote } from "../sync/merging/joined-data.ts";
 import { LISTED_COLLECTION } from "../sync/records/log-record.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
@@ -232,8 +233,8 @@ export class GuestList {
   merge(notes: Record<string, number>): void {
     for (const [note, at] of Object.entries(notes)) {
       const known = this.#notes[note];
-      const latest = [known, at].includes(OVER) ? OVER : Math.max(known ?? at, at);
-      if (latest !== known) this.#registry.noteGuest(this.#workspaceId, note, latest);
+      const joined = joinedNote(note, known ?? at, at);
+      if (joined !== known) this.#registry.noteGuest(this.#workspaceId, note, joined);
     }
   }
 

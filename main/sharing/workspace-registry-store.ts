@@ -12,6 +12,7 @@ import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts"
 import { isRecord, recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
+import { GUEST } from "../sync/merging/joined-data.ts";
 import { logsAmong, mergedSharing } from "./guest-list.ts";
 import type {
   KdfParams,
@@ -21,8 +22,6 @@ import type {
 } from "./workspace-partitions.ts";
 
 const DOCUMENT_TYPE = "workspace";
-/** Each guest has a field of their own, as two devices may change guests at the same time. */
-const GUEST = "guest ";
 const DEFAULT_ICON = "📁";
 /** The latest time that a date can have. */
 const MAX_DATE_MS = 8.64e15;

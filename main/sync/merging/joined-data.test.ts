@@ -302,6 +302,25 @@ test.each(locks)("of a workspace's password: $name", async ({ one, other, kept }
   }
 });
 
+test("whoever is out of a workspace on one device stays out, and no earlier key counts again", async () => {
+  const entry = (epoch: number, out: number, invited: number, ownerKey?: number) => ({
+    shared: { workspace: "trip_1", epoch },
+    "guest out  ben": out,
+    "guest in  ben first": invited,
+    ...(ownerKey && { "guest owner first aa": ownerKey }),
+  });
+  for (const edits of [
+    [entry(3, 5, 0, 4), entry(2, 3, 7, 6)],
+    [entry(2, 3, 7, 6), entry(3, 5, 0, 4)],
+  ]) {
+    const { devices, id } = devicesWith(["a", "b"], "workspace", entry(1, 1, 1));
+    await exchange(devices);
+    for (const [at, data] of edits.entries()) devices[at]!.store.update(id, { data });
+    await exchange(devices);
+    for (const { store } of devices) expect(store.get(id)!.data).toEqual(entry(3, 5, 0, 4));
+  }
+});
+
 test("a ring that was dismissed on one device stays so, though another rings apart from it", async () => {
   const running = { status: "running", durationMs: 5, endsAt: "10:00" };
   const ended = { durationMs: 5, completedAt: "10:00" };

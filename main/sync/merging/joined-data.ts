@@ -8,6 +8,7 @@ import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { movedSkips, skippedOccurrences } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
+import { recordOf } from "../../../shared/json.ts";
 import { DAY_MS, HOUR_MS, timeMs } from "../../../shared/time.ts";
 import { isOpen, TODO_TYPE } from "../../../shared/todos.ts";
 
@@ -92,11 +93,41 @@ function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): Document
     : merged;
 }
 
+function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
+  return joinLock(joinMembers(merged, sides), sides);
+}
+
+/** Otherwise somebody who was removed could come back, or know the key that is used again. */
+function joinMembers(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
+  const joined = { ...merged };
+  for (const field of Object.keys(merged).filter((key) => key.startsWith(GUEST))) {
+    const [one, other] = [mine, theirs].map((side) => side[field]);
+    if (one === base[field] || other === base[field]) continue;
+    if (typeof one !== "number" || typeof other !== "number") continue;
+    joined[field] = joinedNote(field.slice(GUEST.length), one, other);
+  }
+  const { workspace, epoch = 0 } = recordOf(merged.shared);
+  const isNewer = (one: DocumentData) =>
+    one.workspace === workspace && Number(one.epoch) > Number(epoch);
+  const newer = [mine, theirs].map(({ shared }) => recordOf(shared)).find(isNewer);
+  return newer ? { ...joined, shared: newer } : joined;
+}
+
+/** In the list of workspaces, each entry of a guest list has a field of its own. */
+export const GUEST = "guest ";
+
+/** The time of an entry in a guest list that two devices have noted. What is over (0) stays over. */
+export function joinedNote(note: string, one: number, other: number): number {
+  // Of an owner's keys the first one counts, and of opposite entries the last.
+  const isFirst = note.startsWith("owner ") || one === 0 || other === 0;
+  return isFirst ? Math.min(one, other) : Math.max(one, other);
+}
+
 /**
  * If one side has set a workspace's password and the other has removed it, the workspace has one.
  * If both have set one, the user is told which one is valid.
  */
-function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
+function joinLock(merged: DocumentData, sides: Sides): DocumentData {
   const { base, mine, theirs } = sides;
   const lockOf = (side: DocumentData) => LOCK.map((field) => side[field]);
   const hasChanged = (side: DocumentData) => !isDeepStrictEqual(lockOf(side), lockOf(base));
