@@ -680,6 +680,8 @@ test.each([undefined, "plum"])(
     const taken = older.page.vaultRequestAwait();
     await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
     await taken;
+    // Nobody else can have it before it is unlocked here.
+    if (password) expect(await older.page.accountSignOut()).toMatchObject({ ok: false });
     for (const { page, titles } of [older, fresh]) {
       await eventually(async () => {
         await page.syncNow();

@@ -64,6 +64,8 @@ export class PendingChangeStore implements ParkedChanges {
     this.#db.transaction(() => {
       if (stored?.startsWith("|")) this.#db.exec("DELETE FROM pending_changes");
       if (stored !== undefined) this.beginAnew({ floor: 0 });
+      // No log of this account has the copy of somebody else's workspace before it is unlocked.
+      if (stored && !stored.startsWith("|")) this.#noteOnlyCopy();
       this.#db.run`INSERT OR REPLACE INTO pending_partition VALUES (1, ${stamp})`;
     });
     return stored !== undefined;
@@ -114,7 +116,12 @@ export class PendingChangeStore implements ParkedChanges {
           this.#db.run`UPDATE pending_changes SET data = ${data} WHERE seq = ${seq}`;
       }
       this.beginAnew({ floor: 0 });
+      this.#noteOnlyCopy();
     });
+  }
+
+  #noteOnlyCopy(): void {
+    this.setUnsent(Math.max(1, this.unsent()));
   }
 
   /** Continues after a copy that is stored beside this file. */
