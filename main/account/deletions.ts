@@ -21,7 +21,8 @@ export async function seenOf(account: Account, workspaceId: string): Promise<See
     engines.of(workspaceId)?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
   // The server could name a wrong time. With the earlier one, the workspace rather stays.
   const at = Math.min(account.now(), account.clock.now());
-  return { upTo, by: account.requireSession().deviceId, at };
+  const log = account.plans.of(workspaceId).logName;
+  return { upTo, log, by: account.requireSession().deviceId, at };
 }
 
 /**
@@ -36,7 +37,9 @@ export async function hasNewerContent(
 ): Promise<boolean> {
   const { engines, parked, plans } = account;
   const running = engines.of(workspaceId);
-  if (!running && parked.unsentIn(workspaceId, pendingDb) > 0) return true;
+  // What an earlier account had in a locked workspace comes into this one's log when that opens.
+  const mayBeOnlyHere = account.scope?.earlierAccounts?.length;
+  if (!running && (mayBeOnlyHere || parked.unsentIn(workspaceId, pendingDb) > 0)) return true;
   const isWritten = (id: string) => {
     const type = running?.store.get(id)?.type;
     return !running || (type !== undefined && !rulesOf(type).comesByItself);
@@ -48,11 +51,13 @@ export async function hasNewerContent(
 
   const noted = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
   // A device that doesn't say what it had seen may have seen nothing.
-  const { upTo, at } = noted ?? { upTo: 0, at: 0 };
+  const { upTo, at, log } = noted ?? { upTo: 0, at: 0 };
   if (lastTalkMs - Math.min(0, account.clock.aheadMs) > at) return true;
   const readUntil =
     running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
   const { logName, shared } = plans.of(workspaceId);
+  // It was shared or made private since, so the positions are those of another log.
+  if (log !== undefined && log !== logName) return true;
   const later = await documentsChangedSince(
     {
       transport: account.requireTransport(),

@@ -36,6 +36,8 @@ export interface SyncedWorkspace {
 /** What a device had read of a workspace that it deleted: the log up to `upTo`. */
 export interface Seen {
   upTo: number;
+  /** Earlier versions don't name it. */
+  log?: string;
   /** The device. Only earlier versions look at this. */
   by: string;
   /** The time of this by the account's clock. */

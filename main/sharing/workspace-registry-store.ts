@@ -241,7 +241,7 @@ export function parseSeen(value: unknown): Seen | undefined {
   const { upTo, by } = value;
   const at = instantOf(value.at);
   return Number.isSafeInteger(upTo) && typeof by === "string" && at !== undefined
-    ? { upTo: upTo as number, by, at }
+    ? { upTo: upTo as number, by, at, ...(typeof value.log === "string" && { log: value.log }) }
     : undefined;
 }
 

@@ -249,6 +249,40 @@ test("a workspace that was shared and deleted during an absence syncs on where i
   await home.close();
 });
 
+test("a workspace deleted elsewhere stays if it was shared, made private and written in meanwhile", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const created = await desk.page.workspaceCreate({ name: "Novel" });
+  const id = created.status === "open" ? created.activeId : "";
+  // The next log is shorter than this one, as it has nothing of what was deleted.
+  for (let draft = 0; draft < 12; draft++) {
+    const { id: draftId } = await desk.page.docsCreate({ type: "note", title: "Draft" });
+    await desk.page.syncNow();
+    await desk.page.docsDelete(draftId);
+    await desk.page.syncNow();
+  }
+  await eventually(async () => {
+    await laptop.page.syncNow();
+    expect(await laptop.page.workspacesList()).toHaveLength(2);
+  });
+  await laptop.page.syncNow();
+  const mend = server.fail(/\/v1\//, { status: 503 }, { times: 1e9, device: laptop.deviceId });
+  await desk.page.sharedWorkspaceShare(id);
+  await desk.page.sharedWorkspaceUnshare(id);
+  await desk.page.docsCreate({ type: "note", title: TEXT });
+  await desk.page.syncNow();
+  await laptop.page.workspaceDelete(id);
+  mend();
+  await laptop.page.syncNow();
+
+  await eventually(async () => {
+    await desk.page.syncNow();
+    expect((await desk.page.workspaceState()).news?.join()).toContain("It stays");
+  });
+  expect(await desk.titles()).toEqual([TEXT]);
+  await home.close();
+});
+
 const passwords: { name: string; before?: string; last?: string; isOnlyOne?: boolean }[] = [
   { name: "with the password that it was given meanwhile", last: "pear" },
   { name: "with the password that it was changed to", before: "plum", last: "pear" },
