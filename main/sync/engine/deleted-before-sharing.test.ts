@@ -98,6 +98,25 @@ test.each([
   for (const device of [...own, joined]) expect(bodiesOf(device).plan).toBe(body);
 });
 
+test("a backup from before brings back nothing for the members", async () => {
+  const { own, joined, share } = await household();
+  own[0]!.store.update("plan", { body: SECRET });
+  await sync(...own);
+  const backup = own[0]!.engine!.snapshotPayload("owner");
+  own[0]!.store.delete("plan");
+  await sync(...own);
+  const added = new TestDevice("added", new LogServer());
+  for (const device of [...own, joined, added]) share(device);
+  await sync(...own, joined);
+  for (const device of [own[1]!, added]) {
+    device.engine!.requestReemit(0);
+    await device.engine!.applySnapshotPayload(structuredClone(backup));
+    await sync(device, ...own, joined);
+    expect(knownTo(joined, "plan")).not.toContain(SECRET);
+    expect(bodiesOf(device)).toEqual({ list: "list\n" });
+  }
+});
+
 test("the next to-do of a series is the member's if the owner had deleted theirs", async () => {
   const { own, joined, share } = await household();
   const next = { id: "water:2024-01-02", type: "todo", title: "Water" };

@@ -99,15 +99,16 @@ export async function applySnapshotPayload(
   const cursor = database.getCursor("changeCursor");
   const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
+  // The workspace may have become shared or private since, and then it has another log.
+  const isOfThisLog = isFromThisPartition && payload.log === engine.logName;
   payload.docs = payload.docs.filter(({ docId, wasNeverShared }) => {
     if (wasNeverShared) return database.noteNeverShared(docId);
-    if (isFromThisPartition) beginAsShared(engine, docId);
+    if (isOfThisLog) beginAsShared(engine, docId);
+    else database.noteNeverShared(docId);
     return true;
   });
   await applyRemote(engine, unpacked(engine, payload), undefined, payload.isReadable);
   if (isFromThisPartition) {
-    // The workspace may have become shared or private since, and then it has another log.
-    const isOfThisLog = payload.log === engine.logName;
     if (isOfThisLog) await sendWhatItLacks(engine, payload, held);
     database.transaction(() => {
       const reached = Math.max(payload.upToSeq, database.getCursor("changeCursor"));
