@@ -206,7 +206,8 @@ export class ChatRuns {
       return { ...known, models, lastError };
     });
     settings.update({ servers });
-    if (fetched?.length) await this.#useWhereNoneAnswers(serverId);
+    // The account server reads nothing unless it is chosen.
+    if (fetched?.length && !isAccountServer(server.url)) await this.#useWhereNoneAnswers(serverId);
     return settings.get();
   }
 
