@@ -37,11 +37,7 @@ test("what comes back isn't shown to people with whom its folder or tag is share
   };
   const running = {
     store,
-    engine: {
-      collectionsOf,
-      isReceived: (id: string) => id === "bens",
-      isPast: (id: string) => id === "past",
-    },
+    engine: { collectionsOf, isReceived: (id: string) => id === "bens" },
   } as unknown as RunningEngine;
   fillGaps(running, [{ id: "diary", backup }]);
   expect(store.get("diary")).toMatchObject({ data: {}, tags: ["mine"] });
@@ -50,9 +46,6 @@ test("what comes back isn't shown to people with whom its folder or tag is share
   fillGaps(running, [{ id: "bens", backup: { ...backup, title: "Gift" } }]);
   expect(store.get("bens")).toBeUndefined();
   expect(store.list().map(({ title }) => title)).toContain("Gift");
-
-  fillGaps(running, [{ id: "past", backup: { ...backup, title: "Plan" } }]);
-  expect(store.get("past")).toBeUndefined();
 
   store.create({ id: "emptied", type: "todo", title: "Plan", data: { parentId: "garden" } });
   fillGaps(running, [{ id: "emptied", backup: { ...backup, body: "Secret" } }]);

@@ -40,12 +40,9 @@ export async function gapsIn(
 export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): void {
   const isShared = (document: BackupGap["backup"] & Pick<Document, "id">) =>
     engine.collectionsOf(document.id, { ...document, updatedAt: document.createdAt }).length > 0;
-  // Under its own id, what others share or can read would go to them again, even if it was deleted,
-  // and in a shared workspace all that was written in it before.
+  // Under its own id, what others share or can read would go to them again, even if it was deleted.
   const isRead = ({ id, backup }: BackupGap) =>
-    engine.isReceived(id) ||
-    engine.isPast(id) ||
-    isShared({ ...backup, data: {}, tags: [], ...store.get(id), id });
+    engine.isReceived(id) || isShared({ ...backup, data: {}, tags: [], ...store.get(id), id });
   const ids = new Map(gaps.map((gap) => [gap.id, isRead(gap) ? randomUUID() : gap.id]));
   store.transaction(() => {
     for (const { id: oldId, backup } of gaps) {

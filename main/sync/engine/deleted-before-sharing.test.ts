@@ -148,11 +148,7 @@ async function live(seed: number): Promise<void> {
     const id = pick(ids);
     const document = store.get(id);
     const word = `${mark}${++words}\n`;
-    // An owner who undoes a deletion shares the document with its history.
-    const isUndone = mark === "shared" && store !== joined.store;
-    if (!document && !isUndone)
-      store.create({ id, type: "note", title: id, body: pick(["", word]) });
-    else if (!document) return;
+    if (!document) store.create({ id, type: "note", title: id, body: pick(["", word]) });
     else if (random() < 0.5) store.delete(id);
     else store.update(id, { body: document.body + word });
   };

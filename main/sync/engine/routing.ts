@@ -29,7 +29,7 @@ import {
 } from "../merging/crdt-document.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
-import { emitPersonal, movesOf } from "./partition-outbox.ts";
+import { emitPersonal, isPast, movesOf } from "./partition-outbox.ts";
 import type { Mark } from "./marks.ts";
 import { inSlices } from "./slices.ts";
 import type { Move, ShareRule } from "../records/log-record.ts";
@@ -374,10 +374,17 @@ export function followSeries(engine: EngineContext, docId: string): void {
   }
 }
 
-/** A document made here belongs to no share of others, even if somebody has named its id before. */
-export function beginAsOwn({ database }: EngineContext, docId: string): void {
+/**
+ * A document made here belongs to no share of others, even if somebody has named its id before. And
+ * members don't get what was deleted under that id before the workspace was shared.
+ */
+export function beginAsOwn(engine: EngineContext, docId: string): void {
+  const { database } = engine;
   const isNamed = database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
-  if (isNamed && !database.storedState(docId)) database.forgetDocuments([docId]);
+  if (!isPast(engine, docId) && (!isNamed || database.storedState(docId))) return;
+  // This writer's next numbers may already be in what is forgotten.
+  engine.actor = engine.freshActor();
+  database.forgetDocuments([docId]);
 }
 
 /** Whether the document is on this device and belongs to this account alone. */

@@ -29,7 +29,6 @@ import { EngineContext, namedErrorText } from "./context.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import type { Memo } from "./marks.ts";
 import { devicesWithOtherKey } from "./unopened-records.ts";
-import { isPast } from "./partition-outbox.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
@@ -313,11 +312,6 @@ export class SyncEngine implements RemoteWrites {
 
   isReceived(docId: string): boolean {
     return isReceived(this.#engine, docId);
-  }
-
-  /** Whether it was deleted before others could read the workspace. */
-  isPast(docId: string): boolean {
-    return isPast(this.#engine, docId);
   }
 
   /** Whether this account may only read the document, so changes here would reach nobody. */
