@@ -64,10 +64,6 @@ export class AlarmWatcher extends RingWatcher {
     return alarmOf(doc).nextFireAt;
   }
 
-  protected rangAt(doc: Document): string | undefined {
-    return alarmOf(doc).nextFireAt;
-  }
-
   protected changed(doc: Document, wasRinging: boolean): void {
     const { id } = doc;
     const notified = this.#ringingHere.has(id);
@@ -82,8 +78,8 @@ export class AlarmWatcher extends RingWatcher {
 
     const dismissed = wasRinging || notified;
     if (this.isWaiting(doc) && !dismissed) return this.arm(doc);
-    // On a device without the sound, the alert is the notification itself, and that stays.
-    if (!notified) this.withdrawAlert(id);
+    // On a device without the sound, the notification is all there is, and it stays.
+    if (!notified) this.withdrawNotification(id);
     if (this.isWaiting(doc)) return this.#dismissed(doc);
     if ("nextFireAt" in doc.data) {
       const { nextFireAt: _, ...rest } = doc.data;
@@ -106,7 +102,7 @@ export class AlarmWatcher extends RingWatcher {
 
   protected arm(doc: Document): void {
     if (this.stopped || !this.isWaiting(doc)) return;
-    const { nextFireAt, hour, minute, second, days } = alarmOf(doc);
+    const { nextFireAt } = alarmOf(doc);
     const fireAt = nextFireAt ? timeMs(nextFireAt) : Number.NaN;
     const before = this.#armed.get(doc.id);
     this.#armed.set(doc.id, alarmOf(doc));
@@ -118,12 +114,6 @@ export class AlarmWatcher extends RingWatcher {
     }
 
     this.completeAt(doc.id, fireAt);
-    if (fireAt <= this.now()) return;
-    this.scheduleAlert(doc, {
-      alarmId: doc.id,
-      fireAt,
-      repeat: { hour, minute, second, days },
-    });
   }
 
   // After a sleep of several days, today's alarm may still be only half an hour old, such as one
@@ -150,13 +140,6 @@ export class AlarmWatcher extends RingWatcher {
     const ringing = this.write(doc.id, { ...doc.data, status: "ringing" });
     this.ensureRinging(ringing);
     this.deps.onCompleted?.(ringing);
-  }
-
-  protected endStaleRing(doc: Document): void {
-    this.clearRing(doc.id);
-    this.withdrawAlert(doc.id);
-    const ended = this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now()));
-    this.deps.onCompleted?.(ended);
   }
 
   protected notifyOnce(doc: Document): void {

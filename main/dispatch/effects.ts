@@ -13,20 +13,6 @@ export const RING_EFFECTS: readonly Effect[] = ["sound"];
 /** For the beginning of a ring on a device that doesn't hear it. */
 export const NOTIFY_EFFECTS: readonly Effect[] = ["system-notification"];
 
-/** An alert that the operating system shows by itself when the time has come. */
-export interface ScheduledEffects {
-  /** Exactly one of these three ids is given. */
-  timerId?: string;
-  alarmId?: string;
-  jobId?: string;
-  fireAt: number;
-  effects: readonly Effect[];
-  title: string;
-  sound?: string;
-  /** Only for an alarm. */
-  repeat?: { hour: number; minute: number; second: number; days: number[] };
-}
-
 /** Logs failures when the caller doesn't handle them. */
 export function logFailure(context: string, error: unknown): void {
   console.error(`[dispatch] ${context}: ${errorText(error)}`);

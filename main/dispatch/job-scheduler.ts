@@ -15,8 +15,8 @@ import { DAY_MS, MINUTE_MS } from "../../shared/time.ts";
 import { meantWallMs, wallClocks } from "../../shared/wall-clock.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
-import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
-import { logFailure, withMissedTime, type Effect, type ScheduledEffects } from "./effects.ts";
+import { recordJobRun } from "../plugins/jobs.ts";
+import { logFailure, withMissedTime, type Effect } from "./effects.ts";
 
 export interface TimerHookParams {
   firedAt: string;
@@ -48,8 +48,6 @@ export interface JobSchedulerDeps {
   /** Whether the prompt of this run had already started when the application ended. */
   hasBegun?: (job: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], job: Document) => void;
-  scheduleEffects?: (effects: ScheduledEffects) => void;
-  cancelScheduledEffects?: (jobId: string) => void;
   onFired?: (report: JobRunReport) => void;
   onError?: OnError;
 }
@@ -123,22 +121,16 @@ export class JobScheduler {
     if (next) this.#deps.store.update(job.id, { data: { ...data, ...next } });
   }
 
-  due(): Document[] {
-    return dueJobs(this.#deps.store, this.now());
-  }
-
   clear(id: string): void {
     this.#timeouts.get(id)?.();
     this.#timeouts.delete(id);
-    this.#deps.cancelScheduledEffects?.(id);
   }
 
   arm(job: Document, nowMs: number = this.now()): void {
     const data = job.data as JobData;
     if (this.#stopped || data.status !== "scheduled") return;
 
-    const dueAt = nextRunMs(data);
-    const delayMs = dueAt - nowMs;
+    const delayMs = nextRunMs(data) - nowMs;
     if (delayMs <= 0 && data.missedPolicy === "skip" && !this.#hasBegun(job)) {
       this.#skipMissed(job);
       return;
@@ -156,10 +148,6 @@ export class JobScheduler {
     // If the time can't be read, the job runs at once, and a valid time is stored afterwards.
     const waitMs = Number.isNaN(delayMs) ? 0 : Math.max(0, Math.min(delayMs, MAX_TIMER_MS));
     this.#fireIn(waitMs, job.id);
-    if (data.effects?.length) {
-      const { id: jobId, title } = job;
-      this.#deps.scheduleEffects?.({ jobId, fireAt: dueAt, effects: data.effects, title });
-    }
   }
 
   /** Runs the job if it is due. It never runs twice at the same time. */

@@ -14,7 +14,6 @@ import {
   NOTIFY_EFFECTS,
   RING_EFFECTS,
   type Effect,
-  type ScheduledEffects,
   withMissedTime,
 } from "./effects.ts";
 
@@ -25,20 +24,13 @@ export interface WatcherDeps {
   /** Whether this device's account hears the item. By default everyone does. */
   audible?: (doc: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], doc: Document) => void;
-  /** Called when an item has rung, has stopped by itself, or was found too late to ring. */
+  /** Called when an item has rung or was found too late to ring. */
   onCompleted?: (doc: Document) => void;
   now?: Clock;
   timers?: Timers;
-  ringIntervalMs?: number;
-  /** An item that is found at most this much too late still rings. */
-  ringGraceMs?: number;
   /** For a late item: another device may have rung, and that change has to arrive first. */
   catchUpMs?: number;
-  /** After this time a ring ends by itself. By default it lasts until somebody dismisses it. */
-  ringTimeoutMs?: number;
-  maxTimeoutMs?: number;
-  scheduleEffects?: (alert: ScheduledEffects) => void;
-  cancelScheduledEffects?: (id: string) => void;
+  withdrawNotification?: (id: string) => void;
   onError?: OnError;
 }
 
@@ -54,8 +46,6 @@ export abstract class RingWatcher {
   readonly #timers: Timers;
   readonly #timeouts = new Map<string, () => void>();
   readonly #rings = new Map<string, () => void>();
-  /** All items seen so far: the operating system is told when one of them is deleted. */
-  readonly #known = new Set<string>();
   #unsubscribe = () => {};
 
   constructor(type: "timer" | "alarm", deps: WatcherDeps) {
@@ -75,7 +65,6 @@ export abstract class RingWatcher {
     this.rearmAll();
   }
 
-  /** Alerts that were given to the operating system stay there. */
   stop(): void {
     this.stopped = true;
     this.#unsubscribe();
@@ -85,7 +74,6 @@ export abstract class RingWatcher {
 
   rearmAll(): void {
     for (const doc of this.store.list({ type: this.#type })) {
-      this.#known.add(doc.id);
       this.guarded(`start:${doc.id}`, () => {
         if (this.isWaiting(doc)) this.arm(doc);
         else if (this.isSounding(doc) && this.hears(doc)) this.ensureRinging(doc, RING_EFFECTS);
@@ -96,12 +84,10 @@ export abstract class RingWatcher {
   protected abstract isWaiting(doc: Document): boolean;
   protected abstract isSounding(doc: Document): boolean;
   protected abstract dueAt(doc: Document): string | undefined;
-  protected abstract rangAt(doc: Document): string | undefined;
   /** Sets the timeout, or fires the item if it is already due. */
   protected abstract arm(doc: Document): void;
   /** Writes that the item is due. `quiet`: it was found too late to ring. */
   protected abstract fire(doc: Document, quiet: boolean): void;
-  protected abstract endStaleRing(doc: Document): void;
   protected abstract notifyOnce(doc: Document): void;
   /** Called after a change. By then timeouts are cleared, and a ring that has ended is off. */
   protected abstract changed(doc: Document, wasRinging: boolean): void;
@@ -112,11 +98,10 @@ export abstract class RingWatcher {
     if (!doc) {
       this.clearRing(id);
       this.forget(id);
-      if (this.#known.delete(id)) this.withdrawAlert(id);
+      this.withdrawNotification(id);
       return;
     }
 
-    this.#known.add(id);
     const wasRinging = this.#rings.has(id);
     if (!this.isSounding(doc)) this.clearRing(id);
     this.changed(doc, wasRinging);
@@ -164,8 +149,8 @@ export abstract class RingWatcher {
     const delayMs = atMs - this.now();
     // Written this way so that an item with an unreadable time, whose delay is NaN, fires too.
     if (!(delayMs > 0)) {
-      const { ringGraceMs = 0, catchUpMs = 0 } = this.deps;
-      const quiet = -delayMs > ringGraceMs;
+      const { catchUpMs = 0 } = this.deps;
+      const quiet = delayMs < 0;
       if (quiet && catchUpMs > 0) return this.#completeWhenCaughtUp(id, quiet);
       return this.complete(id, quiet);
     }
@@ -178,8 +163,7 @@ export abstract class RingWatcher {
   }
 
   #wait(id: string, delayMs: number): void {
-    const cappedMs = Math.min(delayMs, this.deps.maxTimeoutMs ?? MAX_TIMER_MS, MAX_TIMER_MS);
-    this.#completeIn(cappedMs, id, false, false);
+    this.#completeIn(Math.min(delayMs, MAX_TIMER_MS), id, false, false);
   }
 
   #completeWhenCaughtUp(id: string, quiet: boolean): void {
@@ -193,25 +177,16 @@ export abstract class RingWatcher {
 
   protected ensureRinging(doc: Document, effects = ALERT_EFFECTS): void {
     if (this.stopped || !this.isSounding(doc) || this.#rings.has(doc.id)) return;
-    if (this.#ringExpired(doc)) return this.endStaleRing(doc);
     this.perform(effects, doc);
 
     const { id } = doc;
     const repeat = () => {
       const current = this.store.get(id);
       if (current?.type !== this.#type || !this.isSounding(current)) return this.clearRing(id);
-      if (this.#ringExpired(current)) return this.endStaleRing(current);
       this.perform(RING_EFFECTS, current);
     };
-    const intervalMs = this.deps.ringIntervalMs ?? RING_INTERVAL_MS;
-    const cancel = this.#timers.every(intervalMs, () => this.guarded(`ring:${id}`, repeat));
+    const cancel = this.#timers.every(RING_INTERVAL_MS, () => this.guarded(`ring:${id}`, repeat));
     this.#rings.set(id, cancel);
-  }
-
-  #ringExpired(doc: Document): boolean {
-    const { ringTimeoutMs } = this.deps;
-    const rangAt = this.rangAt(doc);
-    return ringTimeoutMs !== undefined && !!rangAt && this.now() - timeMs(rangAt) > ringTimeoutMs;
   }
 
   protected hears(doc: Document): boolean {
@@ -228,18 +203,8 @@ export abstract class RingWatcher {
     this.guarded(`effects:${doc.id}`, () => this.deps.fireEffects?.(effects, doc));
   }
 
-  protected scheduleAlert(doc: Document, alert: Omit<ScheduledEffects, "effects" | "title">): void {
-    const { sound } = doc.data;
-    this.deps.scheduleEffects?.({
-      ...alert,
-      effects: this.hears(doc) ? ALERT_EFFECTS : NOTIFY_EFFECTS,
-      title: doc.title,
-      ...(typeof sound === "string" && { sound }),
-    });
-  }
-
-  protected withdrawAlert(id: string): void {
-    this.deps.cancelScheduledEffects?.(id);
+  protected withdrawNotification(id: string): void {
+    this.deps.withdrawNotification?.(id);
   }
 
   protected write(id: string, data: Document["data"]): Document {

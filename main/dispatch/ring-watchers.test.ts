@@ -311,35 +311,17 @@ test("documents that another client wrote badly do not disturb the others", asyn
   expect(failures).toContainEqual(expect.stringContaining("alarm:start:"));
 });
 
-test("a ring that nobody dismisses ends where a limit is set", async () => {
-  const { clock, start, timer, alarm, heard, data } = device("ann", { ringTimeoutMs: 60_000 });
-  start();
-  const tea = timer("Tea", 1);
-  const up = alarm("Up", 1);
-  await clock.advance(10 * 60_000);
-  const count = heard.length;
-  await clock.advance(10 * 60_000);
-  expect(heard).toHaveLength(count);
-  expect(data(tea)).toMatchObject({ status: "ringing", quiet: true });
-  expect(data(up)).toMatchObject({ status: "disabled" });
-});
-
-test("alerts for the operating system follow the item", async () => {
-  const alerts = new Map<string, number>();
-  const { clock, start, timer, store } = device("ann", {
-    scheduleEffects: ({ timerId, fireAt }) => void alerts.set(timerId!, fireAt),
-    cancelScheduledEffects: (id) => void alerts.delete(id),
-  });
+test("a notification goes with its item", async () => {
+  const withdrawn: string[] = [];
+  const withdrawNotification = (id: string) => void withdrawn.push(id);
+  const { start, timer, store } = device("ann", { withdrawNotification });
   start();
   const tea = timer("Tea", 60);
   const soup = timer("Soup", 90);
-  expect([...alerts]).toEqual([
-    [tea, clock.now() + 60_000],
-    [soup, clock.now() + 90_000],
-  ]);
+  expect(withdrawn).toEqual([]);
   store.delete(tea);
   store.update(soup, { data: { status: "paused", durationMs: 1, startedAt: "", remainingMs: 1 } });
-  expect(alerts.size).toBe(0);
+  expect(withdrawn).toEqual([tea, soup]);
 });
 
 test("a device that changed its zone sets its alarms to their hour there", async () => {

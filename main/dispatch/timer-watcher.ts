@@ -31,10 +31,6 @@ export class TimerWatcher extends RingWatcher {
     return timerOf(doc).endsAt;
   }
 
-  protected rangAt(doc: Document): string | undefined {
-    return timerOf(doc).completedAt;
-  }
-
   protected changed(doc: Document): void {
     if (this.completing.has(doc.id)) return;
     if (this.isWaiting(doc)) {
@@ -48,12 +44,12 @@ export class TimerWatcher extends RingWatcher {
       return;
     }
 
-    // On a device without the sound, an alert that was shown is the notification itself and stays.
+    // On a device without the sound, the notification is all there is, and it stays.
     const scheduledAt = this.#scheduledAt.get(doc.id);
     const delivered = scheduledAt !== undefined && scheduledAt <= this.now();
     this.#scheduledAt.delete(doc.id);
     if (timerOf(doc).status === "paused" || this.hears(doc) || !delivered) {
-      this.withdrawAlert(doc.id);
+      this.withdrawNotification(doc.id);
     }
   }
 
@@ -67,9 +63,7 @@ export class TimerWatcher extends RingWatcher {
 
     const fireAt = timeMs(endsAt);
     this.completeAt(doc.id, fireAt);
-    if (!(fireAt > this.now())) return;
-    this.#scheduledAt.set(doc.id, fireAt);
-    this.scheduleAlert(doc, { timerId: doc.id, fireAt });
+    if (fireAt > this.now()) this.#scheduledAt.set(doc.id, fireAt);
   }
 
   protected fire(doc: Document, quiet: boolean): void {
@@ -87,15 +81,6 @@ export class TimerWatcher extends RingWatcher {
     else if (this.hears(ringing)) this.ensureRinging(ringing);
     else this.notifyOnce(ringing);
     this.deps.onCompleted?.(ringing);
-  }
-
-  /** Nobody came. The timer stays and is shown as ended, but is silent from now on. */
-  protected endStaleRing(doc: Document): void {
-    this.clearRing(doc.id);
-    this.withdrawAlert(doc.id);
-    const endedAt = timerOf(doc).completedAt ?? new Date(this.now()).toISOString();
-    const ended = this.#writeRing(doc, endedAt, true);
-    this.deps.onCompleted?.(ended);
   }
 
   #writeRing(doc: Document, completedAt: string | undefined, quiet: boolean): Document {

@@ -113,7 +113,7 @@ export function startBackground(
     store: documents,
     audible: (document: Document) => ringsFor(document.data, account.currentAccountId()),
     fireEffects,
-    cancelScheduledEffects: setup.withdrawNotification,
+    withdrawNotification: setup.withdrawNotification,
     onCompleted: docsChanged,
     catchUpMs: RING_CATCH_UP_MS,
   };
