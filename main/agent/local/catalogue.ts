@@ -7,12 +7,7 @@ import { join } from "node:path";
 import type { ModelInfo } from "../../../shared/agent.ts";
 import type { LocalModelRow } from "../../../shared/settings.ts";
 
-export interface LocalModelSpec extends Omit<LocalModelRow, "folder" | "ready"> {
-  /** When absent, it is a chat model. */
-  kind?: "embedding";
-  /** For an embedding model: how many numbers a vector has. */
-  dims?: number;
-}
+export type LocalModelSpec = Omit<LocalModelRow, "folder" | "ready">;
 
 const DEFAULT_CHAT_MODEL: LocalModelSpec = {
   id: "qwen3.5-0.8b-q4_k_m",
@@ -23,7 +18,7 @@ const DEFAULT_CHAT_MODEL: LocalModelSpec = {
   quant: "Q4_K_M",
 };
 
-const SPIKE_MODELS: readonly LocalModelSpec[] = [
+const PICKER_MODELS: readonly LocalModelSpec[] = [
   DEFAULT_CHAT_MODEL,
   {
     id: "gemma-4-e2b-q4_k_m",
@@ -33,9 +28,6 @@ const SPIKE_MODELS: readonly LocalModelSpec[] = [
     contextSize: 8192,
     quant: "Q4_K_M",
   },
-];
-
-const ROSTER_MODELS: readonly LocalModelSpec[] = [
   {
     id: "qwen3.5-2b-q4_k_m",
     label: "Qwen 3.5 2B (Q4_K_M)",
@@ -98,41 +90,17 @@ const GEMMA_ALT_BUILDS: readonly LocalModelSpec[] = [
   },
 ];
 
-export const DEFAULT_EMBEDDING_MODEL: LocalModelSpec = {
-  id: "bge-small-en-v1.5-q8_0",
-  label: "BGE Small EN v1.5 (Q8_0)",
-  kind: "embedding",
-  file: "bge-small-en-v1.5-q8_0.gguf",
-  sizeBytes: 36_806_944,
-  contextSize: 512,
-  quant: "Q8_0",
-  dims: 384,
-};
-
-const EMBEDDING_MODELS: readonly LocalModelSpec[] = [DEFAULT_EMBEDDING_MODEL];
-
-const PICKER_MODELS: readonly LocalModelSpec[] = [...SPIKE_MODELS, ...ROSTER_MODELS];
-
-const ALL_MODELS: readonly LocalModelSpec[] = [
-  ...PICKER_MODELS,
-  ...GEMMA_ALT_BUILDS,
-  ...EMBEDDING_MODELS,
-];
-
-function specById(id: string): LocalModelSpec | undefined {
-  return ALL_MODELS.find((spec) => spec.id === id);
-}
-
 export function resolveLocalSpec(id: string | null | undefined): LocalModelSpec {
-  return (id && specById(id)) || DEFAULT_CHAT_MODEL;
+  const known = [...PICKER_MODELS, ...GEMMA_ALT_BUILDS].find((spec) => spec.id === id);
+  return known ?? DEFAULT_CHAT_MODEL;
 }
 
 export function modelDir(): string {
   return process.env.ASSISTANT_MODEL_DIR || join(homedir(), ".assistant", "models");
 }
 
-export function modelPath(spec: LocalModelSpec): string {
-  return join(modelDir(), spec.file);
+export function modelPath({ file }: Pick<LocalModelSpec, "file">): string {
+  return join(modelDir(), file);
 }
 
 /** Checks the size too, so that a file that is still being copied doesn't count. */

@@ -24,20 +24,9 @@ export interface Sampling {
   repeatPenalty?: { penalty: number; lastTokens: number; presencePenalty: number };
 }
 
-export interface GenerationStats {
-  promptTokens: number;
-  completionTokens: number;
-  /** Time until the first token. */
-  ttftMs: number | null;
-  generationMs: number;
-  tokPerSec: number | null;
-  finishReason: string;
-}
-
 export interface LocalModelClientOptions {
   modelPath: string;
   contextSize?: number;
-  gpuLayers?: number | "max";
   defaultMaxTokens?: number;
   thinking?: boolean;
   /** Tokens that are kept free for the answer if the model may think first. */
@@ -45,7 +34,6 @@ export interface LocalModelClientOptions {
   sampling?: Sampling;
   /** A runtime to share; when absent, the one of the process. */
   llama?: Llama;
-  onStats?: (stats: GenerationStats) => void;
 }
 
 export interface StreamSink {
@@ -62,18 +50,9 @@ export class LocalModelClient implements ModelClient {
   readonly #options: LocalModelClientOptions;
   readonly #generations = new SerialQueue();
   #loading: Promise<LoadedChat> | undefined;
-  loadMs: number | undefined;
 
   constructor(options: LocalModelClientOptions) {
     this.#options = options;
-  }
-
-  static rssBytes(): number {
-    return process.memoryUsage.rss();
-  }
-
-  async load(): Promise<void> {
-    await this.#loaded();
   }
 
   complete(
@@ -82,14 +61,6 @@ export class LocalModelClient implements ModelClient {
     signal?: AbortSignal,
   ): Promise<ChatCompletion> {
     return this.#generations.run(() => this.#generate(request, sink, signal));
-  }
-
-  /** Frees the memory. The next request loads the model again. */
-  async dispose(): Promise<void> {
-    const loading = this.#loading;
-    this.#loading = undefined;
-    const loaded = await loading?.catch(() => undefined);
-    loaded?.chat.dispose();
   }
 
   #loaded(): Promise<LoadedChat> {
@@ -102,15 +73,14 @@ export class LocalModelClient implements ModelClient {
   }
 
   async #load(): Promise<LoadedChat> {
-    const { modelPath, gpuLayers = "max", contextSize = 8192, llama } = this.#options;
+    const { modelPath, contextSize = 8192, llama } = this.#options;
     if (!existsSync(modelPath)) {
       throw new PermanentError(
         `The model file ${basename(modelPath)} is missing. Put it into ${dirname(modelPath)}, or choose a server as the assistant's model.`,
       );
     }
-    const start = performance.now();
     const runtime = llama ?? (await sharedRuntime());
-    const model = await runtime.loadModel({ modelPath, gpuLayers });
+    const model = await runtime.loadModel({ modelPath, gpuLayers: "max" });
     const context = await model.createContext({ contextSize }).catch(async (error: unknown) => {
       // The next request tries again, and then the model must not be in memory twice.
       await model.dispose();
@@ -119,7 +89,6 @@ export class LocalModelClient implements ModelClient {
     const sequence = context.getSequence();
     const { LlamaChat } = await import("node-llama-cpp");
     const chat = new LlamaChat({ contextSequence: sequence, autoDisposeSequence: true });
-    this.loadMs = performance.now() - start;
     return { chat, sequence };
   }
 
@@ -136,8 +105,6 @@ export class LocalModelClient implements ModelClient {
     const maxTokens = request.max_tokens ?? defaultMaxTokens;
 
     const before = sequence.tokenMeter.getState();
-    const start = performance.now();
-    let firstTokenAt: number | undefined;
     let textSeen = false;
     let thoughtSeen = false;
     const result = await chat.generateResponse(history, {
@@ -146,7 +113,6 @@ export class LocalModelClient implements ModelClient {
       ...this.#thoughtBudget(maxTokens),
       ...this.#sampling(request.temperature),
       ...(functions && { functions, documentFunctionParams: true }),
-      onToken: () => void (firstTokenAt ??= performance.now()),
       onResponseChunk: ({ type, segmentType, text }) => {
         if (text === "") return;
         if (type === undefined) {
@@ -158,7 +124,6 @@ export class LocalModelClient implements ModelClient {
         }
       },
     });
-    const generationMs = performance.now() - start;
     const after = sequence.tokenMeter.getState();
     const promptTokens = after.usedInputTokens - before.usedInputTokens;
     const completionTokens = after.usedOutputTokens - before.usedOutputTokens;
@@ -169,17 +134,6 @@ export class LocalModelClient implements ModelClient {
     const calls = toolCalls(request, result, history.length);
     const hitCap = result.metadata.stopReason === "maxTokens";
     const finishReason = calls.length > 0 ? "tool_calls" : hitCap ? "length" : "stop";
-    const ttftMs = firstTokenAt === undefined ? null : firstTokenAt - start;
-    const steadyMs = generationMs - (ttftMs ?? 0);
-    this.#options.onStats?.({
-      promptTokens,
-      completionTokens,
-      ttftMs,
-      generationMs,
-      tokPerSec:
-        completionTokens >= 4 && steadyMs >= 5 ? (completionTokens / steadyMs) * 1000 : null,
-      finishReason,
-    });
 
     return {
       id: `local-${history.length}`,
