@@ -43,11 +43,8 @@ const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
   },
 };
 
-export function compactionMode(
-  mode: CompactionMode,
-  overrides: Partial<CompactionConfig> = {},
-): CompactionConfig {
-  return { ...PRESETS[mode], ...overrides, mode };
+export function compactionMode(mode: CompactionMode): CompactionConfig {
+  return { ...PRESETS[mode], mode };
 }
 
 /** In English, four letters are about one token. In Chinese, each character is one. */

@@ -11,7 +11,6 @@ import {
 import { sameOrigin } from "./account-auth.ts";
 import { CancelledError } from "./attempt-guard.ts";
 import {
-  HttpModelClient,
   StreamingModelClient,
   unreachable,
   type StreamingModelClientOptions,
@@ -380,12 +379,6 @@ test("models are read with what the server tells of them", async () => {
   await server.close();
   const { host } = new URL(server.url);
   await expect(client.listModels()).rejects.toThrow(`Cannot reach ${host}: ECONNREFUSED`);
-});
-
-test("a whole answer needs no stream", async () => {
-  const { server } = await connect([{ status: 500 }, { text: "all at once" }]);
-  const plain = new HttpModelClient({ baseUrl: server.url, retry });
-  expect((await plain.complete(request)).choices[0]!.message.content).toBe("all at once");
 });
 
 test("the most telling reason is given for a server out of reach", () => {

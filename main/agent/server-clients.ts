@@ -24,69 +24,15 @@ const MAX_ANSWER_LENGTH = 500_000;
 const LONGEST_EMPTY_MS = 3_600_000;
 const MAX_LINKED_ERRORS = 8;
 
-export interface HttpModelClientOptions {
+/** `first`: a new attempt begins, and what an earlier one wrote no longer counts. */
+export type OnPiece = (text: string, first: boolean) => void;
+
+export interface StreamingModelClientOptions {
   baseUrl: string;
   apiKey?: string;
   retry?: RetryOptions;
   onRetry?: (notice: RetryNotice) => void;
   fetchImpl?: typeof fetch;
-}
-
-export class HttpModelClient implements ModelClient {
-  readonly #options: HttpModelClientOptions;
-  readonly #baseUrl: string;
-  readonly #fetch: typeof fetch;
-
-  constructor(options: HttpModelClientOptions) {
-    this.#options = options;
-    this.#baseUrl = withoutSlash(options.baseUrl);
-    this.#fetch = options.fetchImpl ?? fetch;
-  }
-
-  complete(request: ChatRequest): Promise<ChatCompletion> {
-    const { retry, onRetry } = this.#options;
-    const attempt = async () => {
-      const response = await this.#fetch(`${this.#baseUrl}/v1/chat/completions`, {
-        method: "POST",
-        headers: this.#headers(),
-        body: JSON.stringify({ ...request, stream: false }),
-        redirect: "manual",
-      });
-      if (!response.ok) throw refusal(response, await beginningOf(response));
-      return (await response.json()) as ChatCompletion;
-    };
-    return withRetry(attempt, retry, onRetry);
-  }
-
-  async listModels(): Promise<ModelInfo[]> {
-    let response: Response;
-    try {
-      response = await this.#fetch(`${this.#baseUrl}/v1/models`, {
-        headers: this.#headers(),
-        signal: AbortSignal.timeout(MODEL_LIST_TIMEOUT_MS),
-        redirect: "manual",
-      });
-    } catch (error) {
-      throw new Error(unreachable(this.#options.baseUrl, error), { cause: error });
-    }
-    if (isRedirect(response.status)) throw new Error(redirected(response.status));
-    if (!response.ok) {
-      const message = `GET /v1/models returned ${response.status}`;
-      throw new ServerRefusal(message, response.status);
-    }
-    const { data } = recordOf(await response.json());
-    return Array.isArray(data) ? data.flatMap((entry) => modelOf(recordOf(entry))) : [];
-  }
-
-  #headers(): Record<string, string> {
-    return { "content-type": "application/json", ...bearer(this.#options.apiKey) };
-  }
-}
-
-/** `first`: a new attempt begins, and what an earlier one wrote no longer counts. */
-export type OnPiece = (text: string, first: boolean) => void;
-
-export interface StreamingModelClientOptions extends HttpModelClientOptions {
   /** Used instead of `apiKey`. Its token must be meant for this server. */
   auth?: TokenSource;
   onDelta?: OnPiece;
@@ -134,12 +80,8 @@ export class StreamingModelClient implements ModelClient {
   }
 
   async #listModels(): Promise<ModelInfo[]> {
-    const { auth, apiKey, baseUrl, fetchImpl } = this.#options;
-    const list = async () => {
-      const token = auth ? await auth.token() : apiKey;
-      const plain = { baseUrl, ...(token && { apiKey: token }), ...(fetchImpl && { fetchImpl }) };
-      return new HttpModelClient(plain).listModels();
-    };
+    const { auth, apiKey } = this.#options;
+    const list = async () => this.#listModelsWith(auth ? await auth.token() : apiKey);
     try {
       return await list();
     } catch (error) {
@@ -149,6 +91,27 @@ export class StreamingModelClient implements ModelClient {
       if (!isWorthwhile) throw error;
       return list();
     }
+  }
+
+  async #listModelsWith(token: string | null | undefined): Promise<ModelInfo[]> {
+    const { baseUrl, fetchImpl = fetch } = this.#options;
+    let response: Response;
+    try {
+      response = await fetchImpl(`${withoutSlash(baseUrl)}/v1/models`, {
+        headers: bearer(token),
+        signal: AbortSignal.timeout(MODEL_LIST_TIMEOUT_MS),
+        redirect: "manual",
+      });
+    } catch (error) {
+      throw new Error(unreachable(baseUrl, error), { cause: error });
+    }
+    if (isRedirect(response.status)) throw new Error(redirected(response.status));
+    if (!response.ok) {
+      const message = `GET /v1/models returned ${response.status}`;
+      throw new ServerRefusal(message, response.status);
+    }
+    const { data } = recordOf(await response.json());
+    return Array.isArray(data) ? data.flatMap((entry) => modelOf(recordOf(entry))) : [];
   }
 
   async #attempt(request: ChatRequest, answer: StreamedAnswer): Promise<ChatCompletion> {

@@ -31,20 +31,11 @@ export function createExpandResultTool(store: Pick<SqliteTaskStore, "getMessage"
   };
 }
 
-export interface HistoryLimits {
-  defaultLimit: number;
-  maxLimit: number;
-  /** How many characters all texts may have together. */
-  maxChars: number;
-  maxMessageChars: number;
-}
-
-const HISTORY_LIMITS: HistoryLimits = {
-  defaultLimit: 6,
-  maxLimit: 30,
-  maxChars: 12_000,
-  maxMessageChars: 2_000,
-};
+const DEFAULT_LIMIT = 6;
+const MAX_LIMIT = 30;
+/** How many characters all texts may have together. */
+const MAX_CHARS = 12_000;
+const MAX_MESSAGE_CHARS = 2_000;
 
 interface HistoryEntry {
   index: number;
@@ -55,11 +46,7 @@ interface HistoryEntry {
   truncated?: true;
 }
 
-export function createChatHistoryTool(
-  store: Pick<SqliteTaskStore, "getMessages">,
-  overrides: Partial<HistoryLimits> = {},
-): ToolDefinition {
-  const limits = { ...HISTORY_LIMITS, ...overrides };
+export function createChatHistoryTool(store: Pick<SqliteTaskStore, "getMessages">): ToolDefinition {
   return {
     name: HISTORY_TOOL,
     description:
@@ -67,7 +54,7 @@ export function createChatHistoryTool(
     inputSchema: objectProp([], {
       limit: {
         type: "integer",
-        description: `How many exchanges (user turns) to return. Default ${limits.defaultLimit}, max ${limits.maxLimit}.`,
+        description: `How many exchanges (user turns) to return. Default ${DEFAULT_LIMIT}, max ${MAX_LIMIT}.`,
       },
       before: {
         type: "integer",
@@ -81,7 +68,7 @@ export function createChatHistoryTool(
     }),
     async execute(input, { taskId }) {
       const { limit, before, detail } = recordOf(input);
-      const exchanges = exchangesOf(limit, limits);
+      const exchanges = exchangesOf(limit);
       const history = historyOf(store.getMessages(taskId));
       const end = endOf(before, history.length);
       if (end === 0) return { entries: [], oldest_index: 0, has_more: false };
@@ -90,12 +77,12 @@ export function createChatHistoryTool(
       const entriesOf = detail === "tools" ? toolEntries : messageEntries;
       const entries: HistoryEntry[] = [];
       for (let index = start; index < end; index++) {
-        entries.push(...entriesOf(history, index, limits.maxMessageChars));
+        entries.push(...entriesOf(history, index));
       }
 
       let size = entries.reduce((sum, entry) => sum + entry.text.length, 0);
       let dropped = 0;
-      while (size > limits.maxChars && entries.length - dropped > 1) {
+      while (size > MAX_CHARS && entries.length - dropped > 1) {
         size -= entries[dropped++]!.text.length;
       }
       const kept = entries.slice(dropped);
@@ -110,13 +97,13 @@ export function createChatHistoryTool(
   };
 }
 
-function exchangesOf(limit: unknown, { defaultLimit, maxLimit }: HistoryLimits): number {
-  if (limit === undefined || limit === null) return defaultLimit;
+function exchangesOf(limit: unknown): number {
+  if (limit === undefined || limit === null) return DEFAULT_LIMIT;
   const wanted = numberOf(limit);
   if (!Number.isFinite(wanted) || wanted < 1) {
     throw new PermanentError("limit must be a positive integer");
   }
-  return Math.min(Math.floor(wanted), maxLimit);
+  return Math.min(Math.floor(wanted), MAX_LIMIT);
 }
 
 function endOf(before: unknown, length: number): number {
@@ -157,23 +144,23 @@ function windowStart(history: HistoryMessage[], end: number, exchanges: number):
   return 0;
 }
 
-function messageEntries(history: HistoryMessage[], index: number, max: number): HistoryEntry[] {
+function messageEntries(history: HistoryMessage[], index: number): HistoryEntry[] {
   const { role, content } = history[index]!.message;
   if (role === "user" || (role === "assistant" && content)) {
-    return [{ index, role, ...cut(content ?? "", max) }];
+    return [{ index, role, ...cut(content ?? "") }];
   }
   return [];
 }
 
-function toolEntries(history: HistoryMessage[], index: number, max: number): HistoryEntry[] {
+function toolEntries(history: HistoryMessage[], index: number): HistoryEntry[] {
   const { message, results } = history[index]!;
   const calls = (message.tool_calls ?? []).filter((call) => !isHistoryCall(call));
   return calls.map((call) => ({
     index,
     role: "tool",
     name: call.function.name,
-    arguments: cut(call.function.arguments, max).text,
-    ...cut(results.get(call.id)?.content ?? "", max),
+    arguments: cut(call.function.arguments).text,
+    ...cut(results.get(call.id)?.content ?? ""),
   }));
 }
 
@@ -181,8 +168,9 @@ function isHistoryCall(call: ToolCall): boolean {
   return call.function.name === HISTORY_TOOL;
 }
 
-function cut(text: string, max: number): { text: string; truncated?: true } {
-  return text.length <= max ? { text } : { text: `${text.slice(0, max)}…`, truncated: true };
+function cut(text: string): { text: string; truncated?: true } {
+  if (text.length <= MAX_MESSAGE_CHARS) return { text };
+  return { text: `${text.slice(0, MAX_MESSAGE_CHARS)}…`, truncated: true };
 }
 
 /** Models sometimes write numbers as text. */

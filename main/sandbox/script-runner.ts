@@ -45,7 +45,6 @@ interface ScriptRunnerOptions {
   executeTool?: (name: string, input: unknown, run: Run) => Promise<unknown>;
   fetchImpl?: SandboxFetch;
   limits?: Partial<SandboxLimits>;
-  onAudit?: (name: string, entries: AuditEntry[]) => void;
 }
 
 interface ScriptRunOutcome {
@@ -81,7 +80,7 @@ export class ScriptRunner {
     if (depth > DEEPEST_CALL) {
       throw new PluginError(`${name} was called through too many other scripts`);
     }
-    const { engine, store, onAudit, limits } = this.#options;
+    const { engine, store, limits } = this.#options;
     const audit = createAuditLog();
     const run: Run = {
       id: `script-run-${++this.#runs}`,
@@ -105,7 +104,6 @@ export class ScriptRunner {
       });
     // A script may read a note with a tool and write it through the store.
     const result = await (store?.holdingReads?.(run.id, run.readings, start) ?? start());
-    onAudit?.(name, audit.entries);
     return { result: withActions(result, audit.entries, run), audit: audit.entries };
   }
 
