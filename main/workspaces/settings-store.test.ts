@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -54,6 +62,20 @@ test("a damaged file reads as the defaults and is kept beside the next write", (
   const kept = readdirSync(folder).find((name) => name.includes("unreadable"));
   expect(readFileSync(join(folder, kept!), "utf8")).toBe('{"maxSteps": 12');
   expect(open().get().autoContext).toBe(false);
+});
+
+test("settings that can't be read now are not replaced by the defaults", () => {
+  mkdirSync(file);
+  expect(() => open().get()).toThrow("EISDIR");
+  expect(() => open().update({ maxSteps: 7 })).toThrow("EISDIR");
+  expect(readdirSync(folder)).toEqual(["settings.json"]);
+
+  rmdirSync(file);
+  const settings = open();
+  settings.update({ maxSteps: 7 });
+  rmSync(file);
+  mkdirSync(file);
+  expect(settings.get().maxSteps).toBe(7);
 });
 
 test("a server is repaired field by field, and the hosted one follows its new address", () => {

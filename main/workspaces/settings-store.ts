@@ -1,5 +1,5 @@
-// The settings of a workspace, or of the device while no workspace is open. The file is read each
-// time, because several stores may write to it, and none must undo the others' changes.
+// The settings of a workspace, or of the device while no workspace is open. The file is read once.
+// If that fails, there are no settings: with the defaults, the account server would read the chat.
 
 import type { Settings } from "../../shared/settings.ts";
 import { defaultSettings, sanitizeSettings } from "../../shared/settings-rules.ts";
@@ -12,29 +12,28 @@ export class SettingsStore {
   readonly #file: SealedFile;
   readonly #accountServerUrl: string;
   readonly #listeners = new Set<SettingsListener>();
+  #stored: unknown;
   #closed = false;
+  /** The file was damaged. It has been kept under another name. */
+  wasDamaged = false;
 
   constructor(path: string, accountServerUrl: string, cipher?: TextCipher) {
     this.#file = new SealedFile(path, cipher);
     this.#accountServerUrl = accountServerUrl;
   }
 
-  /** Whatever is missing or can't be read has its default. */
+  /** Whatever is missing or damaged has its default. */
   get(): Settings {
-    const defaults = defaultSettings(this.#accountServerUrl);
-    try {
-      return { ...defaults, ...this.#sanitize(this.#read()) };
-    } catch {
-      return defaults;
-    }
+    this.#stored ??= this.#read();
+    return { ...defaultSettings(this.#accountServerUrl), ...this.#sanitize(this.#stored) };
   }
 
   /** Ignores invalid fields of the patch. */
   update(patch: unknown): Settings {
     if (this.#closed) throw new Error("The workspace of these settings is closed.");
     const settings = { ...this.get(), ...this.#sanitize(patch) };
-    this.setDamagedAside();
     this.#file.write(JSON.stringify(settings, null, 2));
+    this.#stored = settings;
     for (const listener of [...this.#listeners]) listener(settings);
     return settings;
   }
@@ -53,22 +52,19 @@ export class SettingsStore {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Returns whether the file was damaged. */
-  setDamagedAside(): boolean {
-    try {
-      this.#read();
-      return false;
-    } catch {
-      setAside(this.#file.path);
-      return true;
-    }
-  }
-
   #sanitize(raw: unknown): Partial<Settings> {
     return sanitizeSettings(raw, this.#accountServerUrl);
   }
 
   #read(): unknown {
-    return JSON.parse(this.#file.read() ?? "{}");
+    try {
+      return JSON.parse(this.#file.read() ?? "{}");
+    } catch (error) {
+      // A file that can't be read now isn't damaged.
+      if ((error as NodeJS.ErrnoException).syscall) throw error;
+      setAside(this.#file.path);
+      this.wasDamaged = true;
+      return {};
+    }
   }
 }

@@ -139,7 +139,6 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
 
   const { tasks, isDamaged } = openTasks(dataDir, key);
   closing.last("tasks", () => tasks.close());
-  const hasDamagedSettings = options.settings.setDamagedAside();
 
   const credentials =
     options.credentials ?? new FileCredentialStore(join(dataDir, "mcp-credentials.json"));
@@ -272,7 +271,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
       return [
         isLost && DOCUMENTS_LOST,
         isDamaged && TASKS_SET_ASIDE,
-        hasDamagedSettings && SETTINGS_SET_ASIDE,
+        settings.wasDamaged && SETTINGS_SET_ASIDE,
         calendar.endedMessage(),
       ]
         .filter(Boolean)
