@@ -121,8 +121,8 @@ test("workspaces are listed with their sharing and the waiting invites", async (
   expect(await call("workspace_list")).toMatchObject({ invitesUnavailable: "offline" });
 });
 
-test("nobody is let in, removed or left without the user's word", async () => {
-  const { call, refusal, log, asked, answer } = await opened();
+test("nobody is let in, removed, joined or left without the user's word", async () => {
+  const { call, refusal, log, asked, answer, invites } = await opened();
   answer.approved = false;
   const declined = "The user declined. Nothing was changed.";
   const invite = ["eve@example.org"];
@@ -133,12 +133,14 @@ test("nobody is let in, removed or left without the user's word", async () => {
   expect(await refusal("workspace_remove_member", { workspace, person })).toBe(declined);
   expect(await refusal("workspace_unshare", { workspace })).toBe(declined);
   expect(await refusal("workspace_leave", { workspace: "w3" })).toBe(declined);
+  invites.push({ id: "i1", name: "Home", fromEmail: "eve@example.org", expiresAt: "" });
+  expect(await refusal("workspace_join", { invite: "Home" })).toBe(declined);
   expect(log).toEqual([]);
-  expect(asked).toHaveLength(5);
+  expect(asked).toHaveLength(6);
   expect(asked[0]).toMatch(/^Share “Home”\? .*eve@example.org/);
   expect(await refusal("workspace_share", {})).toBe(declined);
   await call("workspace_members", { workspace });
-  expect(asked).toHaveLength(5);
+  expect(asked).toHaveLength(6);
 });
 
 test("a workspace is found by id, then by its only name, and is the open one when unnamed", async () => {

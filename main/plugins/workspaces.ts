@@ -92,7 +92,7 @@ async function inviteAll(service: SharedWorkspacesService, id: string, emails: s
   return { ...(invited.length && { invited }), ...(notInvited.length && { notInvited }) };
 }
 
-/** `ask` asks the user before anything that lets others see the workspace or takes it from them. */
+/** `ask` asks the user before anything that changes with whom they share a workspace. */
 export function workspacePlugin(
   host: WorkspaceToolsHost,
   ask: (question: ActionRequest) => Promise<boolean>,
@@ -401,7 +401,7 @@ export function workspacePlugin(
         decline: flagProp(),
       },
       required: ["invite"],
-      async run(input) {
+      async run(input, _, call) {
         const reference = filledText(input.invite);
         if (!reference) throw new PluginError("Say which invite (see workspace_list).");
         const service = requireShared();
@@ -410,6 +410,11 @@ export function workspacePlugin(
           await host.account()?.declineInvite(invite.id);
           return { workspace: invite.name, declined: true };
         }
+        await confirm(call, {
+          title: `Join “${invite.name}” of ${invite.fromEmail || "somebody"}?`,
+          text: "Everybody in this workspace sees and edits what you write there.",
+          action: "Join",
+        });
         const id = await changing(() => service.accept(invite.id));
         return {
           workspace: invite.name,
