@@ -33,7 +33,11 @@ export default async function measureAgentRun(): Promise<Measured[]> {
       );
       const runner = new AgentRunner({ store, tools, client: modelCalling(CALLS) });
       const options = { maxSteps: CALLS + 1, context: compactionMode("prioritize-cache") };
-      asRun.push(await timed(() => runner.startTask({ prompt: "Write notes", options })));
+      asRun.push(
+        await timed(() =>
+          runner.startTask({ prompt: "Write notes", policy: { model: "scripted" }, options }),
+        ),
+      );
     }
     const name = `agent run with ${CALLS} tool calls`;
     return [{ name, floorMs: median(alone), ms: median(asRun), aim: 2 }];

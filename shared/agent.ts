@@ -72,14 +72,6 @@ export interface TaskRecord {
   updatedAt: string;
 }
 
-export interface ModelPolicy {
-  /** A model's id, or its owner and id with a slash between them. */
-  model?: string;
-  minContextWindow?: number;
-  /** Anything but "cheapest" prefers the largest context window. */
-  prefer?: string;
-}
-
 export type CompactionMode = "prioritize-cache" | "aggressive-squash";
 
 /** When and how far a long conversation is condensed before it goes to the model. */
@@ -99,10 +91,6 @@ export interface CompactionConfig {
 export interface RunOptions {
   /** The most replies one run may ask for. */
   maxSteps?: number;
-  toolExecution?: "parallel" | "sequential";
-  retry?: RetryOptions;
-  temperature?: number;
-  maxTokens?: number;
   /** When this is absent, the conversation is never condensed. */
   context?: CompactionConfig;
 }
@@ -117,7 +105,8 @@ export interface TaskConfig {
   /** What the user had written when a model scheduled this conversation, see `JobData`. */
   order?: string | undefined;
   system?: string;
-  policy?: ModelPolicy;
+  /** The model's id, or its owner and id with a slash between them. */
+  policy: { model: string };
   options?: RunOptions;
 }
 

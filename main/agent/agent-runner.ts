@@ -23,7 +23,7 @@ import {
   LlmSummarizer,
   prepareContext,
 } from "./compaction.ts";
-import { cheapestModelId, isNamed, selectModel } from "./models.ts";
+import { cheapestModelId, isNamed } from "./models.ts";
 import { brokenOff, statusOf, textBefore, messagesOf } from "./server-clients.ts";
 import { checkOrders } from "./strangers-orders.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
@@ -201,11 +201,9 @@ export class AgentRunner {
     // Stored before anything can fail, so the user's words are kept in any case.
     await this.#storeOpening(taskId, config, messages);
 
-    let fetched: ModelInfo[] | undefined;
-    const models = async () => (fetched ??= (await listModels?.()) ?? []);
-    const model = await this.#resolveModel(task, config, models);
+    const model = this.#resolveModel(task, config);
     store.updateTask(taskId, { status: "running", error: null });
-    const offered = await models();
+    const offered = (await listModels?.()) ?? [];
     const asked = this.#deps.modelFor?.(model) ?? model;
     const info = offered.find((known) => isNamed(known, asked));
     const windowTokens =
@@ -306,15 +304,9 @@ export class AgentRunner {
   }
 
   /** The model for this run. A conversation stays with the model of its first run. */
-  async #resolveModel(
-    task: TaskRecord,
-    config: TaskConfig,
-    models: () => Promise<ModelInfo[]>,
-  ): Promise<string> {
+  #resolveModel(task: TaskRecord, { policy }: TaskConfig): string {
     if (task.model) return task.model;
-    const model =
-      config.policy?.model ||
-      (this.#deps.listModels ? selectModel(await models(), config.policy) : "scripted");
+    const { model } = policy;
     this.#deps.store.updateTask(task.id, { model });
     return model;
   }
@@ -347,7 +339,6 @@ export class AgentRunner {
     if (pending.length === 0) return false;
 
     const { tools, store, askUser: ask } = this.#deps;
-    const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
     const reply = messages.findLastIndex(({ role }) => role === "assistant");
     const placeOf = (call: ToolCall): CallInChat => ({
@@ -385,8 +376,6 @@ export class AgentRunner {
     await tools.executeBatch(
       calls.filter((call) => !refused.has(call)),
       taskId,
-      toolExecution,
-      retry,
       keep,
       {
         ...this.#callEvents(taskId, placeOf),
@@ -489,15 +478,12 @@ export class AgentRunner {
     tools: ChatTool[],
   ): Promise<ChatCompletion> {
     const { client } = this.#deps;
-    const { temperature, maxTokens } = run.config.options ?? {};
     const complete = (sent: readonly TaskMessage[]) =>
       client.complete({
         model: run.model,
         messages: toProviderMessages(sent),
         tools,
         conversation_id: run.taskId,
-        temperature,
-        max_tokens: maxTokens,
       });
     const blind = withoutEarlierPictures(messages);
     if (run.isBlind && blind) return complete(blind);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ModelInfo } from "../../shared/agent.ts";
-import { cheapestModelId, selectModel } from "./models.ts";
+import { cheapestModelId } from "./models.ts";
 
 function aModel(id: string, price?: number, fields: Partial<ModelInfo> = {}): ModelInfo {
   const pricing = price === undefined ? null : { inputPerMTok: price, outputPerMTok: price };
@@ -22,15 +22,6 @@ const models = [
   aModel("cheap", 1, { contextWindow: 10 }),
 ];
 
-test("a model is chosen by name, price or window", () => {
-  expect(selectModel(models)).toBe("cheap");
-  expect(selectModel(models, { prefer: "context" })).toBe("dear");
-  expect(selectModel(models, { minContextWindow: 20 })).toBe("dear");
-  expect(selectModel(models, { model: "o/free" })).toBe("free");
-  expect(selectModel([aModel("x"), aModel("y")])).toBe("x");
-  expect(() => selectModel(models, { model: "gone" })).toThrow(
-    "model not available on server: gone",
-  );
-  expect(() => selectModel([])).toThrow("no model satisfies the task's model policy");
+test("the cheapest model is found among those for chat that name a price", () => {
   expect([cheapestModelId(models), cheapestModelId([aModel("x")])]).toEqual(["cheap", null]);
 });

@@ -25,8 +25,6 @@ export interface ChatRequest {
   tools?: ChatTool[];
   /** The same for a whole conversation, so that the server finds its cache again. */
   conversation_id?: string;
-  temperature?: number;
-  max_tokens?: number;
 }
 
 export interface ChatUsage {

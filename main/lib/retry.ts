@@ -37,7 +37,7 @@ export async function withRetry<T>(
   onRetry?: (notice: RetryNotice) => void,
   { timers = systemTimers, random = Math.random, signal }: RetrySeams = {},
 ): Promise<T> {
-  const policy = overrideRetry(DEFAULT_RETRY, options);
+  const policy = { ...DEFAULT_RETRY, ...options };
   for (let attempt = 0; ; attempt++) {
     try {
       return await operation();
@@ -65,13 +65,4 @@ function pause(delayMs: number, timers: Timers, signal?: AbortSignal): Promise<v
     signal?.addEventListener("abort", end);
     if (signal?.aborted) end();
   });
-}
-
-/** Fields that the overrides leave undefined stay. */
-export function overrideRetry<Base extends RetryOptions>(
-  base: Base,
-  overrides: RetryOptions = {},
-): Base {
-  const given = Object.entries(overrides).filter(([, value]) => value !== undefined);
-  return { ...base, ...Object.fromEntries(given) };
 }

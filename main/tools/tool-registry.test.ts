@@ -58,7 +58,7 @@ describe("what the model reads of a call", () => {
   });
 });
 
-test("a failing call is tried four times; the tool's own retry options win", async () => {
+test("a failing call is tried four times", async () => {
   let runs = 0;
   const attempts: number[] = [];
   const execute = async () => {
@@ -69,11 +69,6 @@ test("a failing call is tried four times; the tool's own retry options win", asy
 
   await new ToolRegistry([aTool(execute)]).executeCall(aCall(), "t", fast, { onRetry });
   expect([runs, attempts]).toEqual([4, [0, 1, 2]]);
-
-  runs = 0;
-  const once = new ToolRegistry([aTool(execute, { retry: { retries: 0 } })]);
-  await once.executeCall(aCall(), "t", { ...fast, retries: 3 });
-  expect(runs).toBe(1);
 });
 
 test("what acts is tried again only when it certainly hasn't acted", async () => {
@@ -94,7 +89,7 @@ test("what acts is tried again only when it certainly hasn't acted", async () =>
   }
 });
 
-test("parallel outcomes are told as they end and returned in call order", async () => {
+test("outcomes are told as they end and returned in call order", async () => {
   const wait = aTool(async (input) => {
     const { ms } = input as { ms: number };
     await new Promise((resolve) => setTimeout(resolve, ms));
@@ -105,13 +100,9 @@ test("parallel outcomes are told as they end and returned in call order", async 
   const tell = (outcome: { content: string }) => void told.push(outcome.content);
   const registry = new ToolRegistry([wait]);
 
-  const outcomes = await registry.executeBatch(calls, "t", "parallel", undefined, tell);
+  const outcomes = await registry.executeBatch(calls, "t", tell);
   expect(outcomes.map((outcome) => outcome.content)).toEqual(["30", "1"]);
   expect(told).toEqual(["1", "30"]);
-
-  told.length = 0;
-  await registry.executeBatch(calls, "t", "sequential", undefined, tell);
-  expect(told).toEqual(["30", "1"]);
 });
 
 test("a call that stands twice in a reply is made once", async () => {
@@ -119,7 +110,7 @@ test("a call that stands twice in a reply is made once", async () => {
   const start = aTool(async () => void timers++);
   const calls = [aCall("5"), aCall("5"), aCall("6")];
   const registry = new ToolRegistry([start]);
-  const outcomes = await registry.executeBatch(calls, "t", "parallel", undefined, () => {});
+  const outcomes = await registry.executeBatch(calls, "t", () => {});
   expect(timers).toBe(2);
   expect(outcomes[1]?.content).toContain("not done again");
 });
@@ -129,7 +120,7 @@ test("a call that only writes is told before the next one starts", async () => {
   const write = aTool(async (input) => void log.push(`write ${String(input)}`));
   const calls = ["1", "2"].map((text) => aCall(text));
   const tell = () => void log.push("stored");
-  await new ToolRegistry([write]).executeBatch(calls, "t", "parallel", undefined, tell);
+  await new ToolRegistry([write]).executeBatch(calls, "t", tell);
   expect(log).toEqual(["write 1", "stored", "write 2", "stored"]);
 });
 
@@ -138,23 +129,12 @@ test("nobody waits for a tool after a stop, and it is not tried again", async ()
   let fail = (_: Error) => {};
   let runs = 0;
   const hanging = aTool(() => new Promise((_resolve, reject) => (runs++, (fail = reject))));
-  const told: string[] = [];
-  const batch = new ToolRegistry([hanging]).executeBatch(
-    [aCall("1"), aCall("2")],
-    "t",
-    "sequential",
-    fast,
-    ({ content }) => void told.push(content),
-    {},
-    stop.signal,
-  );
-  await Promise.resolve();
+  const registry = new ToolRegistry([hanging]);
+  const call = () => registry.executeCall(aCall(), "t", fast, {}, stop.signal);
+  const running = call();
   stop.abort();
-  await batch;
-  expect(told).toEqual([
-    expect.stringContaining("stopped before the tool answered"),
-    expect.stringContaining("stopped before this call"),
-  ]);
+  expect((await running).content).toContain("stopped before the tool answered");
+  expect((await call()).content).toContain("stopped before this call");
   fail(new Error("late"));
   await new Promise((resolve) => setTimeout(resolve, 10));
   expect(runs).toBe(1);

@@ -10,7 +10,7 @@ import { excerpt } from "../../shared/text.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
 import { nextTurn } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
-import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
+import { withRetry, type RetryNotice } from "../lib/retry.ts";
 import { LossQuestion, type Loss } from "./loss.ts";
 import { toParameters } from "./valid-schema.ts";
 
@@ -78,8 +78,6 @@ export interface ToolDefinition {
   runsOnce?: boolean;
   /** Checked for every request. A tool that can't do anything at the moment isn't offered. */
   isUsable?: () => boolean;
-  /** These fields replace the caller's options. */
-  retry?: RetryOptions;
   /** `input` is whatever the model wrote. A text reaches it as it is, any other value as JSON. */
   execute(input: unknown, context: ToolContext): Promise<unknown>;
   /** Tries the call without doing it, and adds what it would take away to `inChat.losses`. */
@@ -187,8 +185,6 @@ export class ToolRegistry {
   async executeBatch(
     calls: ToolCall[],
     taskId: string,
-    mode: "parallel" | "sequential",
-    retry: RetryOptions | undefined,
     onOutcome: (outcome: ToolOutcome) => void,
     callbacks?: CallCallbacks,
     signal?: AbortSignal,
@@ -197,17 +193,11 @@ export class ToolRegistry {
       const first = calls.find((other) => isSameCall(other, call));
       const outcome =
         first === call
-          ? await this.executeCall(call, taskId, retry, callbacks, signal)
+          ? await this.executeCall(call, taskId, undefined, callbacks, signal)
           : failure(call, REPEATED);
       onOutcome(outcome);
       return outcome;
     };
-
-    if (mode === "sequential") {
-      const outcomes: ToolOutcome[] = [];
-      for (const call of calls) outcomes.push(await execute(call));
-      return outcomes;
-    }
 
     // Most tools write a document and finish at once. Their outcome is reported before the next
     // call starts, so if the process ends here, at most one call is repeated.
@@ -278,7 +268,7 @@ async function runTool(
           throw failureOfAction(error, tool.name);
         }
       },
-      overrideRetry(retry ?? {}, tool.retry),
+      retry,
       (notice) => onRetry?.(call, notice),
     );
     const hasPictures = answer instanceof ToolAnswer;

@@ -46,7 +46,7 @@ export function fillWorkspace(folder: string, amounts: Amounts, now = Date.now()
     for (let number = 0; number < amounts.conversations; number++) {
       const id = `filled-chat-${number}`;
       const prompt = `Question ${number}: ${sentences(number, 1)}`;
-      tasks.createTask(id, JSON.stringify({ prompt }));
+      tasks.createTask(id, JSON.stringify({ prompt, policy: { model: "auto" } }));
       tasks.appendMessage(id, { role: "user", content: prompt });
       tasks.appendMessage(id, { role: "assistant", content: sentences(number + 1, 6) });
       tasks.updateTask(id, { status: "completed" });

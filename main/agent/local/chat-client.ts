@@ -27,7 +27,7 @@ export interface Sampling {
 export interface LocalModelClientOptions {
   modelPath: string;
   contextSize?: number;
-  defaultMaxTokens?: number;
+  maxTokens?: number;
   thinking?: boolean;
   /** Tokens that are kept free for the answer if the model may think first. */
   answerReserveTokens?: number;
@@ -101,8 +101,7 @@ export class LocalModelClient implements ModelClient {
     const { chat, sequence } = await this.#loaded();
     const history = toHistory(request.messages);
     const functions = toFunctions(request.tools);
-    const { defaultMaxTokens = 1024 } = this.#options;
-    const maxTokens = request.max_tokens ?? defaultMaxTokens;
+    const { maxTokens = 1024 } = this.#options;
 
     const before = sequence.tokenMeter.getState();
     let textSeen = false;
@@ -111,7 +110,7 @@ export class LocalModelClient implements ModelClient {
       maxTokens,
       ...(signal && { signal }),
       ...this.#thoughtBudget(maxTokens),
-      ...this.#sampling(request.temperature),
+      ...this.#options.sampling,
       ...(functions && { functions, documentFunctionParams: true }),
       onResponseChunk: ({ type, segmentType, text }) => {
         if (text === "") return;
@@ -165,18 +164,6 @@ export class LocalModelClient implements ModelClient {
     if (answerReserveTokens <= 0) return {};
     const thoughtTokens = Math.max(MIN_THOUGHT_TOKENS, maxTokens - answerReserveTokens);
     return { budgets: { thoughtTokens } };
-  }
-
-  #sampling(asked: number | undefined): Sampling {
-    const { sampling = {} } = this.#options;
-    const { repeatPenalty, ...choice } = sampling;
-    const temperature = asked ?? choice.temperature;
-    return {
-      // At temperature 0 the most likely token is always taken, so the other limits have no effect.
-      ...(temperature !== undefined && temperature > 0 && choice),
-      ...(temperature !== undefined && { temperature }),
-      ...(repeatPenalty && { repeatPenalty }),
-    };
   }
 }
 
@@ -241,7 +228,7 @@ export function localClientFor(spec: LocalModelSpec, thinking: boolean): LocalMo
       modelPath: path,
       contextSize: Math.max(spec.contextSize, LOCAL_CONTEXT_SIZE),
       thinking,
-      defaultMaxTokens: 3072,
+      maxTokens: 3072,
       answerReserveTokens: thinking ? 1024 : 0,
       // Small models repeat themselves without a temperature and a penalty for it.
       sampling: {

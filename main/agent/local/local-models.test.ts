@@ -92,13 +92,12 @@ describe("chat on this machine", () => {
   });
 
   test("an answer cut by the cap says so, and requests wait for each other", async () => {
-    const client = chatClient();
-    const [cut, whole] = await Promise.all([
-      client.complete(ask("hi", { max_tokens: 2 })),
-      client.complete(ask("hi")),
-    ]);
+    const cut = await chatClient({ maxTokens: 2 }).complete(ask("hi"));
     expect(cut.choices[0]!.finish_reason).toBe("length");
-    expect(whole.choices[0]!.message.content).toBe("Hello from the tiny model.");
+    const client = chatClient();
+    for (const { choices } of await Promise.all([1, 2].map(() => client.complete(ask("hi"))))) {
+      expect(choices[0]!.message.content).toBe("Hello from the tiny model.");
+    }
   });
 
   test("a stop ends the answer under way, and no later one", async () => {
