@@ -65,9 +65,9 @@ const accepted = [
     stored: { defaultCalendarHome: { kind: "local" } },
   },
   {
-    input: { activeModel: { serverId: "srv" } },
+    input: { activeModel: { serverId: "corvanth" } },
     updated: ["activeModel"],
-    stored: { activeModel: { serverId: "srv", modelId: "" } },
+    stored: { activeModel: { serverId: "corvanth", modelId: "" } },
   },
 ];
 for (const { input, updated, stored } of accepted) {
@@ -81,6 +81,7 @@ const refused = [
   { input: {}, says: "requires at least one recognized field" },
   { input: { maxSteps: 0 }, says: "requires at least one recognized field" },
   { input: { model: "x", autoContext: false }, says: "requires at least one recognized field" },
+  { input: { activeModel: { serverId: "Velmora" } }, says: "only: corvanth (Velmora)" },
   { input: { maxSteps: 1 }, says: "nothing was changed: with fewer than 5 steps" },
   { input: { defaultCalendarHome: "work", maxSteps: 12 }, says: "invalid defaultCalendarHome" },
 ];

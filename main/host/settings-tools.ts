@@ -132,6 +132,14 @@ function patchFrom(input: unknown): Partial<Settings> {
 async function checkModel(settings: Settings): Promise<void> {
   const server = resolveActiveServer(settings);
   const isLocal = settings.modelProvider === "local";
+  const { serverId } = settings.activeModel;
+  // The first server would answer, which is mostly the account's.
+  if (!isLocal && server?.id !== serverId) {
+    const known = settings.servers.map(({ id, name }) => `${id} (${name})`).join(", ");
+    throw new PermanentError(
+      `nothing was changed: no server has the id "${serverId}", only: ${known}`,
+    );
+  }
   const wanted = isLocal ? resolveLocalSpec(settings.localModel).id : settings.activeModel.modelId;
   const offered = isLocal
     ? (await listLocalModels()).filter(({ ready }) => ready).map(({ id }) => id)
