@@ -21,16 +21,11 @@ export function outsideAddresses(env: NodeJS.ProcessEnv = process.env): OutsideA
   };
 }
 
-export type HttpGet = (url: string) => Promise<Pick<Response, "ok" | "status" | "json">>;
-
 const REQUEST_TIMEOUT_MS = 10_000;
 
-export const httpGet: HttpGet = (url) =>
-  fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
-
 /** The answer as a record. It contains whatever the service sent. */
-export async function getJson(get: HttpGet, url: string): Promise<Record<string, unknown>> {
-  const response = await get(url);
+export async function getJson(url: string): Promise<Record<string, unknown>> {
+  const response = await fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   return recordOf(await response.json());
 }

@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { startOutsideServices } from "../../tests/stand-ins/outside-services.ts";
 import { openTools } from "../../tests/stand-ins/tools.ts";
-import { createLocator, locationPlugin, type PreciseFix } from "./location.ts";
+import { createLocator, locationPlugin } from "./location.ts";
 import { outsideAddresses } from "./outside-services.ts";
 import { weatherPlugin } from "./weather.ts";
 
@@ -13,11 +13,11 @@ beforeEach(() => {
 });
 afterAll(() => services.close());
 
-async function opened(precise?: () => Promise<PreciseFix | undefined>) {
+async function opened() {
   const clock = { now: 0 };
   const { addresses } = services;
-  const locate = createLocator({ addresses, precise, now: () => clock.now });
-  const tools = await openTools([weatherPlugin({ addresses, locate }), locationPlugin({ locate })]);
+  const locate = createLocator({ addresses, now: () => clock.now });
+  const tools = await openTools([weatherPlugin(locate, addresses), locationPlugin(locate)]);
   return { ...tools, clock };
 }
 
@@ -110,18 +110,6 @@ test("the second service helps out, then an old fix, and then both reasons are t
   expect(await fresh.refusal("location_current")).toBe(
     "couldn't determine your current location (127.0.0.1: unrecognized response; 127.0.0.1: HTTP 503)",
   );
-});
-
-test("the device's own fix goes before the network's", async () => {
-  const fixes: (PreciseFix | undefined)[] = [
-    { latitude: 1.5, longitude: 2, accuracyMeters: 12.4 },
-    undefined,
-  ];
-  const { call, clock } = await opened(async () => fixes.shift());
-  const device = { place: "1.5,2", latitude: 1.5, longitude: 2, source: "device" };
-  expect(await call("location_current")).toEqual({ ...device, accuracyMeters: 12 });
-  clock.now = 2 * 60_000;
-  expect(await call("location_current")).toMatchObject({ source: "ip" });
 });
 
 test("the addresses are settings", () => {

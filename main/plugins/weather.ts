@@ -5,8 +5,8 @@ import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { choiceOf, textOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import { numberProp, textProp } from "../tools/value-schemas.ts";
-import { createLocator, type LocationPluginDeps, type PreciseFix } from "./location.ts";
-import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
+import type { Locate, Place } from "./location.ts";
+import { getJson, outsideAddresses } from "./outside-services.ts";
 
 const UNITS = ["celsius", "fahrenheit"] as const;
 
@@ -36,22 +36,19 @@ function coordinate(value: unknown, field: string): number | undefined {
   throw new PluginError(`${field} must be a number`);
 }
 
-export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
-  const { fetch: get = httpGet, addresses = outsideAddresses() } = deps;
-  const { locate = createLocator({ ...deps, addresses }) } = deps;
-
+export function weatherPlugin(locate: Locate, addresses = outsideAddresses()): PluginDefinition {
   const ask = async (what: string, url: string) => {
     try {
-      return await getJson(get, url);
+      return await getJson(url);
     } catch (error) {
       throw new PluginError(`weather is unavailable (${what}): ${networkErrorText(error)}`);
     }
   };
 
-  const geocode = async (place: string): Promise<PreciseFix> => {
+  const geocode = async (place: string): Promise<Place> => {
     const path = `/v1/search?name=${encodeURIComponent(place)}&count=1`;
     const { results } = await ask("geocoding", new URL(path, addresses.geocodeUrl).href);
-    const [found] = (Array.isArray(results) ? results : []) as (PreciseFix & {
+    const [found] = (Array.isArray(results) ? results : []) as (Place & {
       name: string;
       country?: string;
     })[];
@@ -60,7 +57,7 @@ export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
     return { latitude, longitude, place: country ? `${name}, ${country}` : name };
   };
 
-  const findSpot = async (input: Record<string, unknown>): Promise<PreciseFix> => {
+  const findSpot = async (input: Record<string, unknown>): Promise<Place> => {
     const latitude = coordinate(input.latitude, "latitude");
     const longitude = coordinate(input.longitude, "longitude");
     const location = textOf(input.location);

@@ -15,7 +15,7 @@ import { settingsTools } from "../../main/host/settings-tools.ts";
 import { SettingsStore } from "../../main/workspaces/settings-store.ts";
 import { alarmPlugin } from "../../main/plugins/alarms.ts";
 import { bookmarksPlugin } from "../../main/plugins/bookmarks.ts";
-import { locationPlugin } from "../../main/plugins/location.ts";
+import { createLocator, locationPlugin } from "../../main/plugins/location.ts";
 import { spotlightPlugin } from "../../main/plugins/spotlight.ts";
 import { timerPlugin } from "../../main/plugins/timers.ts";
 import { createToolSet } from "../../main/plugins/tool-set.ts";
@@ -110,8 +110,8 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
       timerPlugin(),
       alarmPlugin(),
       spotlightPlugin(),
-      weatherPlugin(),
-      locationPlugin(),
+      weatherPlugin(createLocator()),
+      locationPlugin(createLocator()),
       workspacePlugin(NO_WORKSPACES, async () => true),
       ...extensions.plugins(),
       bookmarksPlugin,
