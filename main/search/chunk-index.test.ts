@@ -195,8 +195,6 @@ test("what has expired is not found, and goes with the next clean-up", () => {
   expect(found("text")).toEqual(["b"]);
   index.purgeExpired();
   expect(index.listDocIds("docs")).toEqual(["b"]);
-  index.removeSource("docs");
-  expect(index.stats().chunks).toBe(0);
 });
 
 test("with a floor, a passage that shares only a common word is left out", () => {
@@ -212,16 +210,6 @@ test("with a floor, one telling word of a long question is enough", () => {
   for (let n = 0; n < 20; n++) put(`${n}`, n % 4 ? "quiet evening" : "the evening");
   for (const name of ["a", "b"]) put(name, "dentist");
   expect(found("when is the next appointment of Lea at our dentist")).toEqual(["a", "b"]);
-});
-
-test("hashes of another algorithm are forgotten", () => {
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  put("a", "text");
-  const before = index.contentHashAlgorithm;
-  index = open({ contentHashAlgorithm: "other" });
-  expect(warn.mock.lastCall?.[0]).toContain(`(${before} → other)`);
-  expect(index.docChunks("docs", "a")[0]?.contentHash).toBe("");
-  expect(put("a", "text")).toBe(true);
 });
 
 test("without the vector extension words still find things", () => {

@@ -5,13 +5,13 @@ import * as sqliteVec from "sqlite-vec";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import {
+  openDatabase,
   quoteFullText,
-  resolveDatabase,
   type Sql,
   type SqlDriver,
   type SqlValue,
 } from "../store/sqlite.ts";
-import { type Chunk, contentHashAlgorithm } from "./chunker.ts";
+import type { Chunk } from "./chunker.ts";
 import type { SearchFilter, SourceDocument } from "./types.ts";
 
 /** A passage found by words needs this share of the query's weight. 0 accepts all. */
@@ -44,13 +44,11 @@ const COMMON_WORD_PASSAGES = 50;
 const MAX_NEIGHBOURS = 4096;
 
 export interface ChunkIndexOptions {
-  /** The index is in memory when neither `db` nor `path` is given. */
+  /** The index is in memory when this is absent. */
   db?: SqlDriver;
-  path?: string;
   now?: Clock;
   keywordFloor?: number;
   vectorExtensionPath?: string;
-  contentHashAlgorithm?: string;
 }
 
 export interface ChunkRecord extends Chunk {
@@ -126,10 +124,9 @@ export class ChunkIndex {
   constructor(options: ChunkIndexOptions = {}) {
     this.#now = options.now ?? systemClock;
     this.#keywordFloor = options.keywordFloor ?? KEYWORD_FLOOR;
-    this.#database = options.db ?? resolveDatabase(options.path ?? ":memory:");
+    this.#database = options.db ?? openDatabase(":memory:");
     try {
       this.#database.exec(SCHEMA);
-      this.#ensureHashAlgorithm(options.contentHashAlgorithm ?? contentHashAlgorithm());
       this.#hasVectors = this.#loadVectorExtension(options.vectorExtensionPath);
       const width = Number(this.#meta("vec_dimensions"));
       if (this.#hasVectors && width > 0) {
@@ -153,10 +150,6 @@ export class ChunkIndex {
 
   get dimensions(): number | null {
     return this.#dimensions;
-  }
-
-  get contentHashAlgorithm(): string | null {
-    return this.#meta("content_hash_algo");
   }
 
   /** Each transaction takes as long as writing several documents. */
@@ -227,13 +220,6 @@ export class ChunkIndex {
     this.#database.transaction(() => {
       this.#removeWhere("source = ? AND doc_id = ?", source, docId);
       this.#run`DELETE FROM indexed_docs WHERE source = ${source} AND doc_id = ${docId}`;
-    });
-  }
-
-  removeSource(source: string): void {
-    this.#database.transaction(() => {
-      this.#removeWhere("source = ?", source);
-      this.#run`DELETE FROM indexed_docs WHERE source = ${source}`;
     });
   }
 
@@ -470,21 +456,6 @@ export class ChunkIndex {
       .reduce((sum, weight) => sum + weight, 0);
     if (total <= 0) return everything;
     return new Set(ids.filter((id) => (weights.get(id) ?? 0) >= this.#keywordFloor * total));
-  }
-
-  #ensureHashAlgorithm(algorithm: string): void {
-    const known = this.contentHashAlgorithm;
-    if (known === algorithm) return;
-    if (known === null) return this.#setMeta("content_hash_algo", algorithm);
-
-    console.warn(
-      `[search] content hash algorithm changed (${known} → ${algorithm}); re-chunking on next sync`,
-    );
-    this.#database.transaction(() => {
-      this.#run("UPDATE chunks SET content_hash = '', embedded_hash = NULL");
-      this.#run("DELETE FROM indexed_docs");
-      this.#setMeta("content_hash_algo", algorithm);
-    });
   }
 
   #indexWords(id: number | bigint, title: string, text: string, tags: string): void {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { chunkDocument, chunkText, estimateTokens, fnv1a64Hash } from "./chunker.ts";
+import { chunkDocument, chunkText, estimateTokens } from "./chunker.ts";
 
 const words = (count: number, word = "word") => Array.from({ length: count }, () => word).join(" ");
 
@@ -54,11 +54,5 @@ test("the hash follows the text alone", () => {
   const [first] = chunkDocument({ title: "T", text: "a" });
   expect(first).toMatchObject({ seq: 0, text: "T\n\na", tokenCount: 1 });
   expect(first?.contentHash).toBe(chunkDocument({ title: "T", text: "a" })[0]?.contentHash);
-  expect(chunkDocument({ title: "T", text: "b" }, { hash: () => "h" })[0]?.contentHash).toBe("h");
-});
-
-test("the hash for platforms without SHA-256 is the published one", () => {
-  expect(fnv1a64Hash("")).toBe("cbf29ce484222325");
-  expect(fnv1a64Hash("foobar")).toBe("85944171f73967e8");
-  expect(fnv1a64Hash("\ud800")).not.toBe(fnv1a64Hash("\ud801"));
+  expect(first?.contentHash).not.toBe(chunkDocument({ title: "T", text: "b" })[0]?.contentHash);
 });

@@ -2,7 +2,7 @@
 // headings above it, so that it can be understood by itself. Only passages whose hash has changed
 // get a new vector.
 
-import * as crypto from "node:crypto";
+import { hash } from "node:crypto";
 
 export interface Chunk {
   seq: number;
@@ -33,14 +33,13 @@ export function estimateTokens(text: string): number {
 
 export function chunkDocument(
   document: { title: string; text: string },
-  options: ChunkerOptions & { hash?: (text: string) => string } = {},
+  options?: ChunkerOptions,
 ): Chunk[] {
-  const { hash = contentHash } = options;
   return chunkText(document.title, document.text, options).map((text, seq) => ({
     seq,
     text,
     tokenCount: estimateTokens(text),
-    contentHash: hash(text),
+    contentHash: hash("sha256", text, "hex"),
   }));
 }
 
@@ -172,65 +171,4 @@ function overlapTail(text: string, overlapTokens: number): string {
   // Begins after a space, so that the first word is whole.
   const tail = text.slice(-length);
   return tail.slice(tail.indexOf(" ") + 1);
-}
-
-interface Hasher {
-  algorithm: "sha256" | "fnv1a64";
-  hash(text: string): string;
-}
-
-let chosenHasher: Hasher | undefined;
-
-// One algorithm is used as long as the program runs, since hashes of two can't be compared.
-function activeHasher(): Hasher {
-  return (chosenHasher ??= chooseHasher());
-}
-
-function chooseHasher(): Hasher {
-  const sha256 = (text: string) => crypto.hash("sha256", text, "hex");
-  try {
-    sha256("");
-    return { algorithm: "sha256", hash: sha256 };
-  } catch {
-    // Some builds of Node.js don't have this algorithm.
-    return { algorithm: "fnv1a64", hash: fnv1a64Hash };
-  }
-}
-
-export function contentHash(text: string): string {
-  return activeHasher().hash(text);
-}
-
-export function contentHashAlgorithm(): Hasher["algorithm"] {
-  return activeHasher().algorithm;
-}
-
-export function fnv1a64Hash(text: string): string {
-  let hash = 0xcbf29ce484222325n;
-  for (const byte of utf8Bytes(text)) {
-    hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n);
-  }
-  return hash.toString(16).padStart(16, "0");
-}
-
-// The standard encoder replaces lone surrogates, so different texts could get the same hash.
-function* utf8Bytes(text: string): Iterable<number> {
-  for (const character of text) {
-    const code = character.codePointAt(0) ?? 0;
-    if (code < 0x80) {
-      yield code;
-    } else if (code < 0x800) {
-      yield 0xc0 | (code >> 6);
-      yield 0x80 | (code & 0x3f);
-    } else if (code < 0x10000) {
-      yield 0xe0 | (code >> 12);
-      yield 0x80 | ((code >> 6) & 0x3f);
-      yield 0x80 | (code & 0x3f);
-    } else {
-      yield 0xf0 | (code >> 18);
-      yield 0x80 | ((code >> 12) & 0x3f);
-      yield 0x80 | ((code >> 6) & 0x3f);
-      yield 0x80 | (code & 0x3f);
-    }
-  }
 }

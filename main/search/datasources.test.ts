@@ -7,7 +7,7 @@ test("a document is read with the values of its data, or at least its title", as
   const store = new DocumentStore(":memory:");
   const source = documentStoreDatasource(store);
   const read = async (input: object) =>
-    source.readDoc?.(store.create({ type: "note", title: "T", ...input }).id);
+    source.readDoc(store.create({ type: "note", title: "T", ...input }).id);
   expect(await read({ body: "b", data: { a: [1, { b: true }], c: null } })).toMatchObject({
     text: "b\n\n1 true",
     type: "note",
@@ -20,18 +20,18 @@ test("a document is read with the values of its data, or at least its title", as
   expect((await read({ type: "todo", data: { recur, seriesIndex: 0 } }))?.text).toBe(
     "Weekly on Sat",
   );
-  expect(await source.readDoc?.("none")).toBeUndefined();
+  expect(await source.readDoc("none")).toBeUndefined();
 });
 
 test("a conversation is read as its speakers' words, without the system prompt", async () => {
   const store = new SqliteTaskStore(":memory:");
   const source = transcriptDatasource(store);
   const changed: string[] = [];
-  source.subscribe?.((change) => changed.push(change.docId));
+  source.subscribe((change) => changed.push(change.docId));
 
   store.createTask("12345678-9", "{}");
   store.appendMessage("12345678-9", { role: "system", content: "be nice" });
-  expect(await source.readDoc?.("12345678-9")).toBeUndefined();
+  expect(await source.readDoc("12345678-9")).toBeUndefined();
 
   const call = {
     id: "c",
@@ -39,10 +39,10 @@ test("a conversation is read as its speakers' words, without the system prompt",
     function: { name: "look", arguments: '{"a":1}' },
   };
   store.appendMessage("12345678-9", { role: "assistant", content: "Wait", tool_calls: [call] });
-  expect((await source.readDoc?.("12345678-9"))?.title).toBe("Conversation 12345678");
+  expect((await source.readDoc("12345678-9"))?.title).toBe("Conversation 12345678");
   store.appendMessage("12345678-9", { role: "tool", content: "found", tool_call_id: "c" });
   store.appendMessage("12345678-9", { role: "user", content: `${"x ".repeat(40)}end` });
-  const read = await source.readDoc?.("12345678-9");
+  const read = await source.readDoc("12345678-9");
   expect(read).toEqual({
     docId: "12345678-9",
     title: `${"x ".repeat(38)}x…`,
@@ -50,7 +50,7 @@ test("a conversation is read as its speakers' words, without the system prompt",
     type: "conversation",
     version: expect.any(String),
   });
-  const versions = () => [...(source.listVersions?.() ?? [])].flat();
+  const versions = () => [...source.listVersions()].flat();
   expect(versions()).toEqual([{ docId: "12345678-9", version: read?.version }]);
   store.appendMessage("12345678-9", { role: "user", content: "more" });
   expect(versions()[0]?.version).not.toBe(read?.version);

@@ -10,17 +10,16 @@ import { describeRecur, recurOf, TODO_TYPE } from "../../shared/todos.ts";
 import type { SqliteTaskStore } from "../agent/task-store.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { dataText } from "../documents/document-text.ts";
-import type { Datasource } from "./types.ts";
+import type { ListedSource } from "./types.ts";
 
 export function documentStoreDatasource(
-  store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list" | "onChange">,
+  store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "onChange">,
   /** Documents of the types in `leftOut` only serve the application: nobody should find them. */
-  { id = "docs", leftOut = [] }: { id?: string; leftOut?: readonly string[] } = {},
-): Datasource {
+  { leftOut = [] }: { leftOut?: readonly string[] } = {},
+): ListedSource {
   return {
-    id,
+    id: "docs",
     capability: "enumerable",
-    listDocIds: async () => store.list().map((document) => document.id),
     *listVersions() {
       for (const page of store.contentVersions()) {
         yield page.map(versionOf);
@@ -55,21 +54,17 @@ function wordsIn({ type, data }: Document): DocumentData {
 }
 
 export function transcriptDatasource(
-  store: Pick<SqliteTaskStore, "listTasks" | "getMessages" | "transcriptVersions" | "onChange">,
-  options: { id?: string; includeSystem?: boolean } = {},
-): Datasource {
-  const { id = "transcripts", includeSystem = false } = options;
+  store: Pick<SqliteTaskStore, "getMessages" | "transcriptVersions" | "onChange">,
+): ListedSource {
   return {
-    id,
+    id: "transcripts",
     capability: "enumerable",
-    listDocIds: async () => store.listTasks().map((task) => task.id),
     *listVersions() {
       yield store.transcriptVersions().map(versionOf);
     },
     readDoc: async (docId) => {
       const messages = store.getMessages(docId);
       const text = messages
-        .filter((message) => includeSystem || message.role !== "system")
         .map(renderMessage)
         .filter((rendered) => rendered !== "")
         .join("\n\n");
@@ -91,8 +86,8 @@ function versionOf({ id, version }: { id: string; version: string }) {
 
 /** Tool results are left out: they repeat documents, which are found by themselves. */
 function renderMessage({ role, content }: TaskMessage): string {
-  if (role === "tool" || !content) return "";
-  return `${{ system: "System", user: "User", assistant: "Assistant" }[role]}: ${content}`;
+  if (role === "system" || role === "tool" || !content) return "";
+  return `${role === "user" ? "User" : "Assistant"}: ${content}`;
 }
 
 function deriveTitle(taskId: string, messages: TaskMessage[]): string {

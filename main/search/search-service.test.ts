@@ -9,7 +9,7 @@ import { SqliteTaskStore } from "../agent/task-store.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { documentStoreDatasource, transcriptDatasource } from "./datasources.ts";
 import { SearchService, type SearchServiceOptions } from "./search-service.ts";
-import { type Datasource, LiveSearchUnavailableError, type SourceDocument } from "./types.ts";
+import { LiveSearchUnavailableError, type LiveSource, type SourceDocument } from "./types.ts";
 
 let store: DocumentStore;
 let service: SearchService;
@@ -52,7 +52,7 @@ function aWeb() {
           { docId: url, uri: url, title: "Page", text: `all about ${query}`, type: "web-page" },
         ];
       },
-    } satisfies Datasource,
+    } satisfies LiveSource,
   };
   return web;
 }
@@ -65,7 +65,7 @@ describe("a source that lists its documents", () => {
     note("Balcony", "basil");
     const readDoc = async (id: string) => {
       if (id === bad.id) throw new Error("no text");
-      return source.readDoc!(id);
+      return source.readDoc(id);
     };
     await service.addDatasource({ ...source, readDoc });
     expect((await titles("basil")).sort()).toEqual(["Balcony", "Garden"]);
@@ -127,24 +127,18 @@ describe("a source that lists its documents", () => {
     const source = documentStoreDatasource(store);
     await service.addDatasource({
       ...source,
-      listVersions: undefined,
-      listDocIds: async () => {
-        const ids = store.list().map((document) => document.id);
+      *listVersions() {
+        yield* [...source.listVersions()];
         note("After", "basil");
-        await service.flush();
-        return ids;
       },
     });
     expect((await titles("basil")).sort()).toEqual(["After", "Before"]);
   });
 
-  test("is registered once, and whole", async () => {
+  test("is registered once", async () => {
     await service.addDatasource(documentStoreDatasource(store));
     await expect(service.addDatasource(documentStoreDatasource(store))).rejects.toThrow(
       "datasource already registered: docs",
-    );
-    await expect(service.addDatasource({ id: "x", capability: "enumerable" })).rejects.toThrow(
-      "enumerable datasource x must implement listDocIds/readDoc",
     );
   });
 
@@ -237,7 +231,7 @@ describe("the web", () => {
   test("is said to be unavailable, and tried again", async () => {
     const web = aWeb();
     await service.addDatasource(web.source);
-    web.failure = new LiveSearchUnavailableError("web");
+    web.failure = new LiveSearchUnavailableError();
     expect(await titles("basil")).toEqual([]);
     expect(service.unavailableLiveSources()).toEqual(["web"]);
     web.failure = undefined;

@@ -6,13 +6,15 @@ import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
 import { errorText, isPermanent, PluginError } from "../lib/errors.ts";
 import { deleteDatabase, isDamage, openDatabase } from "../store/sqlite.ts";
-import { type ChunkerOptions, chunkDocument, contentHash } from "./chunker.ts";
+import { chunkDocument } from "./chunker.ts";
 import { ChunkIndex, type ChunkIndexOptions, matchesFilter } from "./chunk-index.ts";
 import { fuseHits, type FusedHit } from "./fuse-hits.ts";
 import {
   type Datasource,
   type EmbeddingsProvider,
+  type ListedSource,
   LiveSearchUnavailableError,
+  type LiveSource,
   type SearchDocument,
   type SearchFilter,
   type SearchHit,
@@ -23,7 +25,7 @@ import {
 } from "./types.ts";
 
 const DEFAULT_LIMIT = 8;
-const DEFAULT_LIVE_TTL_MS = 15 * 60_000;
+const LIVE_TTL_MS = 15 * 60_000;
 const RESYNC_YIELD_EVERY = 25;
 
 const EMBED_BATCH = 32;
@@ -36,12 +38,11 @@ const SLICE_MS = 10;
 // A search waits this long for an index that is being built, and answers with what is there.
 const INDEX_WAIT_LIMIT_MS = 3_000;
 
-export interface SearchServiceOptions extends Omit<ChunkIndexOptions, "path"> {
+export interface SearchServiceOptions extends ChunkIndexOptions {
   /** A damaged file is replaced by a new one. */
   indexPath?: string;
   key?: Uint8Array;
   embeddings?: EmbeddingsProvider;
-  chunker?: ChunkerOptions;
   scopes?: Record<string, SearchFilter>;
   timers?: Timers;
 }
@@ -58,7 +59,7 @@ export class SearchService {
   readonly #now: Clock;
   readonly #scopes: Map<string, SearchFilter>;
   readonly #sources = new Map<string, Datasource>();
-  readonly #unsubscribes = new Map<string, () => void>();
+  readonly #unsubscribes: (() => void)[] = [];
   readonly #unavailable = new Set<string>();
   /** The time until which the results of a live search stay in the index, by source and query. */
   readonly #searchedLive = new Map<string, number>();
@@ -68,7 +69,7 @@ export class SearchService {
   /** Changes to index, by source and document. Several edits need only one reading. */
   readonly #waitingChanges = new Map<string, SourceChange>();
   /** Documents that were read but not written to the index yet, by source and document. */
-  readonly #prepared = new Map<string, { source: Datasource; write: IndexWrite }>();
+  readonly #prepared = new Map<string, { source: ListedSource; write: IndexWrite }>();
   #index: ChunkIndex;
   /** The model is tried every few seconds, so each problem is logged once until it works again. */
   readonly #toldOfModel = new Set<string>();
@@ -103,8 +104,7 @@ export class SearchService {
     if (source.capability !== "enumerable") return;
 
     // The changes are followed before the first reading, so that none is missed.
-    const unsubscribe = source.subscribe?.((change) => this.#queueChange(id, change));
-    if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
+    this.#unsubscribes.push(source.subscribe((change) => this.#queueChange(source, change)));
     if (!options.background) return this.resync(id);
     // Changes have their own queue, so a new note can be found before the first reading has ended.
     this.#firstReadings
@@ -118,36 +118,16 @@ export class SearchService {
       });
   }
 
-  removeDatasource(id: string, options: { purge?: boolean } = {}): void {
-    this.#unsubscribes.get(id)?.();
-    this.#unsubscribes.delete(id);
-    this.#sources.delete(id);
-    this.#unavailable.delete(id);
-    if (options.purge !== false) this.#onIndex((index) => index.removeSource(id));
-  }
-
-  hasDatasource(id: string): boolean {
-    return this.#sources.has(id);
-  }
-
   async resync(id: string): Promise<void> {
     const source = this.#sources.get(id);
     if (source?.capability !== "enumerable") return;
-    if (!source.listDocIds || !source.readDoc) {
-      throw new Error(`enumerable datasource ${id} must implement listDocIds/readDoc`);
-    }
 
     // What was read is written before anything else can run, so it can't have changed since.
     const pause = pauses(() => this.#writePrepared());
     const listed = new Map<string, string | undefined>();
-    if (source.listVersions) {
-      for (const page of source.listVersions()) {
-        for (const { docId, version } of page) listed.set(docId, this.#fingerprint(version));
-        await pause();
-        if (!this.#follows(source)) return;
-      }
-    } else {
-      for (const docId of await source.listDocIds()) listed.set(docId, undefined);
+    for (const page of source.listVersions()) {
+      for (const { docId, version } of page) listed.set(docId, version);
+      await pause();
       if (!this.#follows(source)) return;
     }
 
@@ -194,15 +174,15 @@ export class SearchService {
     await this.#ingestion.idle();
   }
 
-  pumpEmbeddings(batchSize = EMBED_BATCH): Promise<number> {
-    this.#pump ??= this.#embedPending(batchSize).finally(() => (this.#pump = undefined));
+  pumpEmbeddings(): Promise<number> {
+    this.#pump ??= this.#embedPending().finally(() => (this.#pump = undefined));
     return this.#pump;
   }
 
-  startEmbedLoop(intervalMs = EMBED_INTERVAL_MS): void {
+  startEmbedLoop(): void {
     if (!this.#options.embeddings || this.#stopEmbedLoop) return;
     const { timers = systemTimers } = this.#options;
-    this.#stopEmbedLoop = timers.every(intervalMs, () => {
+    this.#stopEmbedLoop = timers.every(EMBED_INTERVAL_MS, () => {
       // A failure is tried again at the next tick.
       this.pumpEmbeddings().catch(() => {});
     });
@@ -282,8 +262,7 @@ export class SearchService {
     if (this.#closed) return;
     this.#closed = true;
     this.stopEmbedLoop();
-    for (const unsubscribe of this.#unsubscribes.values()) unsubscribe();
-    this.#unsubscribes.clear();
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
     this.#sources.clear();
     this.#index.close();
   }
@@ -292,8 +271,8 @@ export class SearchService {
     return !this.#closed && this.#sources.get(source.id) === source;
   }
 
-  #queueChange(sourceId: string, change: SourceChange): void {
-    const key = keyOf(sourceId, change.docId);
+  #queueChange(source: ListedSource, change: SourceChange): void {
+    const key = keyOf(source.id, change.docId);
     // What was read before is out of date.
     this.#prepared.delete(key);
     const isWaiting = this.#waitingChanges.has(key);
@@ -303,9 +282,8 @@ export class SearchService {
     this.#enqueue(async () => {
       const latest = this.#waitingChanges.get(key);
       this.#waitingChanges.delete(key);
-      const source = this.#sources.get(sourceId);
-      if (!source || !latest || this.#closed) return;
-      if (latest.deleted) this.#onIndex((index) => index.removeDoc(sourceId, latest.docId));
+      if (!latest || this.#closed) return;
+      if (latest.deleted) this.#onIndex((index) => index.removeDoc(source.id, latest.docId));
       else await this.#ingest(source, latest.docId);
     });
   }
@@ -323,38 +301,28 @@ export class SearchService {
 
   readonly #pause = pauses();
 
-  async #ingest(source: Datasource, docId: string): Promise<void> {
+  async #ingest(source: ListedSource, docId: string): Promise<void> {
     const write = await this.#prepare(source, docId);
     if (write) this.#onIndex(write);
   }
 
   /** Returns what has to be written to the index; undefined if the document hasn't changed. */
   async #prepare(
-    source: Datasource,
+    source: ListedSource,
     docId: string,
     indexed?: string,
   ): Promise<IndexWrite | undefined> {
-    const document = await source.readDoc?.(docId);
+    const document = await source.readDoc(docId);
     if (!this.#follows(source)) return undefined;
     if (!document) return (index) => index.removeDoc(source.id, docId);
 
-    const { chunker } = this.#options;
-    const { title, text, space, type, tags, uri } = document;
-    const fingerprint = this.#fingerprint(
-      document.version ?? contentHash(JSON.stringify([title, text, space, type, tags, uri])),
-    );
-    if (fingerprint === indexed) return undefined;
-    const chunks = chunkDocument(document, chunker);
+    const { version: fingerprint } = document;
+    if (fingerprint !== undefined && fingerprint === indexed) return undefined;
+    const chunks = chunkDocument(document);
     return (index) => void index.upsertDoc(source.id, document, chunks, { fingerprint });
   }
 
-  /** Other settings for cutting passages give other passages. */
-  #fingerprint(version: string): string {
-    const { chunker } = this.#options;
-    return chunker ? version + JSON.stringify(chunker) : version;
-  }
-
-  async #embedPending(batchSize: number): Promise<number> {
+  async #embedPending(): Promise<number> {
     const { embeddings } = this.#options;
     // Vectors of another model are useless, so they go even if no text is waiting.
     if (embeddings?.modelId !== undefined && !this.#closed) {
@@ -365,7 +333,7 @@ export class SearchService {
     }
     let stored = 0;
     while (embeddings && !this.#closed && this.#index.canHoldVectors) {
-      const pending = this.#onIndex((index) => index.pendingEmbedding(batchSize));
+      const pending = this.#onIndex((index) => index.pendingEmbedding(EMBED_BATCH));
       if (pending.length === 0) break;
 
       let vectors: ArrayLike<number>[];
@@ -439,25 +407,24 @@ export class SearchService {
 
   async #searchLive(query: string, filter: SearchFilter, limit: number): Promise<LiveDocument[]> {
     // What the user looks for in their notes must not be sent to the web.
-    const asked = [...this.#sources.values()].filter(
-      ({ id, capability }) =>
-        capability === "query-only" && matchesFilter(filter, { source: id, type: WEB_PAGE_TYPE }),
-    );
+    const asked = [...this.#sources.values()]
+      .filter((source) => source.capability === "query-only")
+      .filter(({ id }) => matchesFilter(filter, { source: id, type: WEB_PAGE_TYPE }));
     const answers = await Promise.all(
       asked.map((source) => this.#searchSource(source, query, limit)),
     );
     return answers.flat();
   }
 
-  async #searchSource(source: Datasource, query: string, limit: number): Promise<LiveDocument[]> {
-    const { id, cacheTtlMs = DEFAULT_LIVE_TTL_MS } = source;
+  async #searchSource(source: LiveSource, query: string, limit: number): Promise<LiveDocument[]> {
+    const { id } = source;
     const key = `${id}\0${query.toLowerCase()}`;
-    if (!source.liveSearch || (this.#searchedLive.get(key) ?? 0) > this.#now()) return [];
+    if ((this.#searchedLive.get(key) ?? 0) > this.#now()) return [];
 
     try {
       const documents = await source.liveSearch(query, Math.max(limit, DEFAULT_LIMIT));
       if (!this.#follows(source)) return [];
-      const expiresAtMs = this.#now() + cacheTtlMs;
+      const expiresAtMs = this.#now() + LIVE_TTL_MS;
       this.#storeLive(id, documents, expiresAtMs);
       this.#rememberLive(key, expiresAtMs);
       this.#unavailable.delete(id);
@@ -472,7 +439,7 @@ export class SearchService {
   #storeLive(source: string, documents: SourceDocument[], expiresAtMs: number): void {
     const expiresAt = new Date(expiresAtMs).toISOString();
     for (const document of documents) {
-      const chunks = chunkDocument(document, this.#options.chunker);
+      const chunks = chunkDocument(document);
       this.#onIndex((index) => index.upsertDoc(source, document, chunks, { expiresAt }));
     }
   }

@@ -150,7 +150,7 @@ test("a web result gives what stands under its title, and not the title again", 
 
 test("a web that can't be searched is not one without an answer", async () => {
   expect(await run(createWebsearchTool(service), { query: "a" })).toEqual({ results: [] });
-  webFailure = new LiveSearchUnavailableError("web");
+  webFailure = new LiveSearchUnavailableError();
   expect(await run(createWebsearchTool(service), { query: "b" })).toEqual({
     results: [],
     unavailableSources: ["web"],

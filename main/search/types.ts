@@ -67,32 +67,30 @@ export interface SourceChange {
   deleted?: boolean;
 }
 
-/**
- * An "enumerable" source can list its documents. It is kept in the index and needs `listDocIds` and
- * `readDoc`. A "query-only" source is asked at each search.
- */
-export interface Datasource {
+/** A source that can list its documents. They are kept in the index. */
+export interface ListedSource {
   id: string;
-  capability: "enumerable" | "query-only";
-  listDocIds?(): Promise<string[]>;
+  capability: "enumerable";
   /** A version changes whenever its document does. Unchanged documents needn't be read again. */
-  listVersions?(): Iterable<{ docId: string; version: string }[]>;
-  readDoc?(docId: string): Promise<SourceDocument | undefined>;
-  subscribe?(listener: (change: SourceChange) => void): () => void;
-  /** The best results first. */
-  liveSearch?(query: string, limit: number): Promise<SourceDocument[]>;
-  cacheTtlMs?: number;
+  listVersions(): Iterable<{ docId: string; version: string }[]>;
+  readDoc(docId: string): Promise<SourceDocument | undefined>;
+  subscribe(listener: (change: SourceChange) => void): () => void;
 }
+
+/** A source that is asked at each search. */
+export interface LiveSource {
+  id: string;
+  capability: "query-only";
+  /** The best results first. */
+  liveSearch(query: string, limit: number): Promise<SourceDocument[]>;
+  readDoc?(docId: string): Promise<SourceDocument | undefined>;
+}
+
+export type Datasource = ListedSource | LiveSource;
 
 /** The source couldn't search at all, which isn't the same as finding nothing. */
 export class LiveSearchUnavailableError extends Error {
   override readonly name = "LiveSearchUnavailableError";
-  readonly sourceId: string;
-
-  constructor(sourceId: string, message = `${sourceId} live search is unavailable`) {
-    super(message);
-    this.sourceId = sourceId;
-  }
 }
 
 /** After an error with `retryable` false, the texts aren't tried again. */

@@ -19,7 +19,7 @@ describe("a model server's web search", () => {
     return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   };
 
-  test("gives results, with the text of the first pages when asked", async () => {
+  test("gives results, and the text of a page", async () => {
     const results = [
       { url: "https://a.test/", title: "A", snippet: "s" },
       { url: 5 },
@@ -28,9 +28,9 @@ describe("a model server's web search", () => {
     const baseUrl = await serve((path) => ({
       body: path === "/v1/web/search" ? { results } : { title: "Page", text: "full" },
     }));
-    const source = webDatasource({ baseUrl, fetchTopPages: 1 });
+    const source = webDatasource({ baseUrl });
     expect(await source.liveSearch("q", 8)).toMatchObject([
-      { docId: "https://a.test/", title: "A", text: "A\n\nfull", type: "web-page" },
+      { docId: "https://a.test/", title: "A", text: "A\n\ns", type: "web-page" },
       { title: "https://b.test/", text: "https://b.test/\n\n" },
     ]);
     expect(await source.readDoc("https://c.test/")).toMatchObject({ title: "Page", text: "full" });
@@ -91,9 +91,9 @@ test("a results page gives addresses, titles and the snippet of each", () => {
 describe("search without a server", () => {
   const answering = (response: () => Response) => {
     const asked: string[] = [];
-    const source = duckDuckGoDatasource({
-      fetchImpl: (url) => (asked.push(url), Promise.resolve().then(response)),
-    });
+    const source = duckDuckGoDatasource(
+      (url) => (asked.push(url), Promise.resolve().then(response)),
+    );
     return { asked, source };
   };
 

@@ -1,12 +1,12 @@
 // Searches the web, through the model server's own search or a public results page.
 
-import { bearer, sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
+import { sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { decodeEntities, decodePage, pageTitle, pageToText, stripTags } from "../lib/html.ts";
 import { createPublicFetch, isLocalHostname, type PublicFetch } from "../lib/public-fetch.ts";
 import {
-  type Datasource,
   LiveSearchUnavailableError,
+  type LiveSource,
   type SourceDocument,
   WEB_PAGE_TYPE,
 } from "./types.ts";
@@ -26,17 +26,13 @@ const NO_PAGES =
 const USER_AGENT =
   "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/122.0 Safari/537.36";
 
-export type WebDatasource = Datasource & Required<Pick<Datasource, "liveSearch" | "readDoc">>;
+export type WebDatasource = Required<LiveSource>;
 
 export interface WebDatasourceOptions {
   /** Empty if there is no model server. */
   baseUrl: string;
-  id?: string;
   /** Only set if the server may see the account's token. */
   auth?: TokenSource;
-  /** Used if there is no token source. */
-  apiKey?: string;
-  fetchTopPages?: number;
 }
 
 interface WebResult {
@@ -46,17 +42,14 @@ interface WebResult {
 }
 
 export function webDatasource(options: WebDatasourceOptions): WebDatasource {
-  const { id = "web", auth, apiKey, fetchTopPages = 0 } = options;
+  const { auth } = options;
   const baseUrl = options.baseUrl.replace(/\/$/, "");
 
   const post = (path: string, body: unknown) =>
     sendAuthorized(auth, (headers) =>
       fetch(baseUrl + path, {
         method: "POST",
-        headers: {
-          "content-type": "application/json",
-          ...(auth ? headers : bearer(apiKey)),
-        },
+        headers: { "content-type": "application/json", ...headers },
         body: JSON.stringify(body),
         signal: AbortSignal.timeout(WEB_TIMEOUT_MS),
         // The query and the token must not go to any other address.
@@ -74,16 +67,16 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
   };
 
   return {
-    id,
+    id: "web",
     capability: "query-only",
     readDoc,
     async liveSearch(query, limit) {
       if (!baseUrl) {
-        throw new LiveSearchUnavailableError(id, "no model server configured for web search");
+        throw new LiveSearchUnavailableError("no model server configured for web search");
       }
       const response = await post("/v1/web/search", { query, limit });
       if (isNotOffered(response)) {
-        throw new LiveSearchUnavailableError(id, "the server offers no web search");
+        throw new LiveSearchUnavailableError("the server offers no web search");
       }
       if (!response.ok) throw new Error(`web search returned ${response.status}`);
 
@@ -91,11 +84,8 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
       const results = (Array.isArray(answer.results) ? answer.results : []).filter(
         (result) => typeof result?.url === "string",
       );
-      const pages = await Promise.all(
-        results.slice(0, fetchTopPages).map((result) => readDoc(result.url).catch(() => undefined)),
-      );
-      return results.map(({ url, title, snippet = "" }, position) =>
-        webPage(url, title, `${title || url}\n\n${pages[position]?.text ?? snippet}`),
+      return results.map(({ url, title, snippet = "" }) =>
+        webPage(url, title, `${title || url}\n\n${snippet}`),
       );
     },
   };
@@ -106,15 +96,8 @@ function isNotOffered({ status }: Response): boolean {
   return [404, 405, 501].includes(status);
 }
 
-export interface DuckDuckGoOptions {
-  id?: string;
-  fetchImpl?: PublicFetch;
-  maxFetchChars?: number;
-}
-
 /** Needs no account and no key. */
-export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDatasource {
-  const { id = "web", fetchImpl = publicFetch, maxFetchChars = MAX_FETCH_CHARS } = options;
+export function duckDuckGoDatasource(fetchImpl: PublicFetch = publicFetch): WebDatasource {
   const get = (url: string) =>
     fetchImpl(url, {
       headers: { "user-agent": USER_AGENT, accept: "text/html" },
@@ -122,19 +105,19 @@ export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDataso
     });
 
   return {
-    id,
+    id: "web",
     capability: "query-only",
     async liveSearch(query, limit) {
       let html: string;
       try {
         const response = await get(`${HTML_ENDPOINT}?q=${encodeURIComponent(query)}&kl=us-en`);
         if (!response.ok) {
-          throw new LiveSearchUnavailableError(id, `duckduckgo returned ${response.status}`);
+          throw new LiveSearchUnavailableError(`duckduckgo returned ${response.status}`);
         }
         html = await response.text();
       } catch (error) {
         if (error instanceof LiveSearchUnavailableError) throw error;
-        throw new LiveSearchUnavailableError(id, `duckduckgo request failed: ${errorText(error)}`);
+        throw new LiveSearchUnavailableError(`duckduckgo request failed: ${errorText(error)}`);
       }
       return parseResults(html)
         .slice(0, Math.max(limit, 1))
@@ -151,7 +134,7 @@ export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDataso
         const text = pageToText(html);
         if (!text) return undefined;
         const cut =
-          text.length > maxFetchChars ? `${text.slice(0, maxFetchChars)}\n[truncated]` : text;
+          text.length > MAX_FETCH_CHARS ? `${text.slice(0, MAX_FETCH_CHARS)}\n[truncated]` : text;
         return webPage(url, pageTitle(html), cut);
       } catch {
         return undefined;
