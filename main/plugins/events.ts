@@ -1,5 +1,5 @@
-// The assistant's tools for the user's own events. If calendars are connected, the application
-// replaces what the tools do, but keeps their names and schemas.
+// The user's own events, and what the assistant's tools do with them. The tools themselves are in
+// main/host/backend/event-tools.ts, because they are for all calendars.
 
 import { addDaysKey, rangeEndMs } from "../../shared/day-keys.ts";
 import type {
@@ -14,15 +14,12 @@ import {
   editedSeriesData,
   endAsEntered,
   endsBeforeItStarts,
-  EVENT_RECUR_IDS,
   eventOverAt,
   eventRuleFromInput,
   eventRuleOf,
-  eventRuleSummary,
   eventsInRange,
   eventTimesSummary,
   isAllDayEvent,
-  MAX_EVENT_INTERVAL,
   MAX_LISTED_EVENTS,
   withEventRule,
   withMovedStart,
@@ -53,24 +50,16 @@ import { PluginError } from "../lib/errors.ts";
 import { onlyWithWords } from "../tools/closest-titles.ts";
 import {
   filledText,
-  limitOf,
-  partOf,
-  referenceOf,
   textOf,
   type DocumentReference,
   type ToolArguments,
 } from "../tools/arguments.ts";
 import {
-  createCommonFields,
-  createCommonProps,
   definePlugin,
-  docRefProps,
-  isoDateTimeDesc,
   parseIsoDate,
   parseIsoInstant,
   parseRangeEnd,
   resolveDoc,
-  summarize,
 } from "../tools/define-plugin.ts";
 import {
   choiceProp,
@@ -116,23 +105,6 @@ const mirrorEventDataSchema = objectProp(["uid", "serverId", "start"], {
   iCalUID: textProp("Cross-provider identity for dedupe"),
   confirmed: flagProp("User acknowledged this synced event (rendered solid)"),
 });
-
-const EVENT_RULE_TOOL_PROPS = {
-  recur: choiceProp(
-    EVENT_RECUR_IDS,
-    'On the start\'s weekday, day of the month or date. For "each second Thursday" add a year of single events',
-  ),
-  recur_every: {
-    type: "integer",
-    minimum: 1,
-    maximum: MAX_EVENT_INTERVAL,
-    description: '2 with "weekly" is every other week',
-  },
-  recur_until: textProp("Its last day, if it has one"),
-};
-
-const isoDateTimeProp = textProp(isoDateTimeDesc);
-const LAST_DAY = "of whole days the last one";
 
 const upcoming: UiSource = {
   docType: [EVENT_TYPE, CALENDAR_TYPE],
@@ -185,14 +157,6 @@ const eventsView: UiView = {
     ],
   },
 };
-
-function eventSummary(event: Document) {
-  return summarize(event, {
-    ...eventTimesSummary(event.data),
-    ...eachEntry((field) => filled(event.data[field])),
-    ...eventRuleSummary(eventRuleOf(event.data)),
-  });
-}
 
 export function entriesArg(input: ToolArguments): EventChanges {
   const { start, end } = input;
@@ -298,10 +262,6 @@ export function listedEvents(
   const cut = rows.length > limit && ({ truncated: true, total: rows.length } as const);
   return { rows: rows.slice(0, limit), ...cut };
 }
-
-const scopeProp = textProp(
-  'If it repeats: the day of one time, "from 2027-02-01" for all from then on, or "series"',
-);
 
 /**
  * Finds the event that a call names. If the call names a day, the event on that day is meant. That
@@ -461,88 +421,7 @@ export const eventsPlugin = definePlugin(
       dataSchema: mirrorEventDataSchema,
     },
   ],
-  [
-    {
-      name: "event_create",
-      description:
-        "Add an event to the user's calendar. One already there that moves: event_update. It makes no sound.",
-      properties: {
-        title: textProp(),
-        start: textProp(`${isoDateTimeDesc}; a date alone is all day`),
-        end: textProp(`The same; ${LAST_DAY}`),
-        ...entryProps,
-        notes: textProp(),
-        ...EVENT_RULE_TOOL_PROPS,
-        ...createCommonProps,
-      },
-      required: ["title", "start"],
-      run(input, { store }) {
-        const title = filledText(input.title);
-        if (!title) throw new PluginError("an event needs a title");
-        const entries = entriesArg(input);
-        const data = newEventData(entries, eventRuleArg(input, entries.start));
-
-        const body = textOf(input.notes);
-        const common = createCommonFields(input);
-        return eventSummary(store.create({ type: EVENT_TYPE, title, body, data, ...common }));
-      },
-    },
-    {
-      name: "event_list",
-      description:
-        "List events of all calendars, a repeating one each time. `truncated`: ask for a shorter range.",
-      properties: {
-        from: isoDateTimeProp,
-        to: textProp("A date is that day whole"),
-        limit: numberProp("Default 50"),
-      },
-      run(input, { store }) {
-        const { rows, ...rest } = listedEvents(store.list({ type: EVENT_TYPE }), {
-          from: textOf(input.from),
-          to: textOf(input.to),
-          limit: limitOf(input.limit, 50),
-        });
-        return { events: rows.map(eventSummary), ...rest };
-      },
-    },
-    {
-      name: "event_update",
-      description: "Change an event.",
-      properties: {
-        ...docRefProps,
-        new_title: textProp(),
-        notes: textProp("Added to its notes"),
-        start: textProp(
-          "A date or a time alone keeps the rest; dates as start and end make it all day",
-        ),
-        end: textProp(`Omit to keep the length; ${LAST_DAY}`),
-        ...entryProps,
-        scope: scopeProp,
-      },
-      run(input, { store }, call) {
-        const event = findEvent(store, { ...partOf(input, call), scope: input.scope });
-        const { event: changed, ...rest } = changeOwnEvent(store, event, {
-          ...entriesArg(input),
-          new_title: filledText(input.new_title),
-          notes: filledText(input.notes),
-          scope: textOf(input.scope),
-        });
-        return { ...eventSummary(changed), ...rest };
-      },
-    },
-    {
-      name: "event_delete",
-      description: "Delete an event.",
-      properties: {
-        ...docRefProps,
-        scope: scopeProp,
-      },
-      run(input, { store }) {
-        const event = findEvent(store, { ...referenceOf(input), scope: input.scope });
-        return deleteOwnEvent(store, event, input.scope);
-      },
-    },
-  ],
+  [],
   { views: [eventsView] },
 );
 

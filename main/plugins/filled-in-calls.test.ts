@@ -42,7 +42,7 @@ const cases: [tool: string, args: Record<string, unknown>][] = [
 for (const [tool, args] of cases) {
   test(`${tool} ${JSON.stringify(args)} does the same with all else filled in`, async () => {
     const outcomes = [false, true].map(async (isFilledIn) => {
-      const { call, store, toolSet } = await openTools([
+      const { call, store, registry } = await openTools([
         timerPlugin(),
         alarmPlugin(),
         spotlightPlugin(),
@@ -57,7 +57,7 @@ for (const [tool, args] of cases) {
       await call("alarm_create", { title: "Wake up", hour: 6, days: [1, 2] });
       await call("memory_save", { content: "Likes tea" });
 
-      const { inputSchema } = toolSet.tools.find(({ name }) => name === tool)!;
+      const { inputSchema } = registry.get(tool)!;
       const fields = Object.entries(inputSchema?.properties as Record<string, { type?: string }>);
       const empty = Object.fromEntries(fields.map(([name, { type = "" }]) => [name, EMPTY[type]]));
       const answer = await call(tool, isFilledIn ? { ...empty, ...args } : args);

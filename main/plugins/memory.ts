@@ -254,31 +254,6 @@ export const memoryPlugin = definePlugin(
       },
     },
     {
-      name: "memory_search",
-      description: "Keyword-search saved memories.",
-      properties: {
-        query: textProp(),
-        limit: numberProp("Default 10"),
-      },
-      required: ["query"],
-      run(input, { store }) {
-        const query = textOf(input.query);
-        if (query === undefined) throw new PluginError("memory_search requires a query");
-        const hits = store.search(query, {
-          types: [MEMORY_TYPE],
-          limit: limitOf(input.limit, 10),
-        });
-        return {
-          memories: hits.map(({ id, snippet }) => {
-            const memory = store.get(id);
-            return memory
-              ? { ...memoryRow(memory), tags: memory.tags }
-              : { id, content: snippet, tags: [] };
-          }),
-        };
-      },
-    },
-    {
       name: "memory_list",
       description: "List saved memories, newest first, optionally by type or tag.",
       properties: {

@@ -7,7 +7,7 @@ import { createToolSet } from "./tool-set.ts";
 test("opens a store when given a path, and closes it", async () => {
   await expect(createToolSet({})).rejects.toThrow("createToolSet needs a dbPath or a store");
   const toolSet = await createToolSet({ dbPath: ":memory:" });
-  expect(toolSet.tools.slice(0, 2).map((tool) => tool.name)).toEqual(["search", "note_create"]);
+  expect(toolSet.tools[0]?.name).toBe("note_create");
   expect(toolSet.docTypes).toContain("todo");
   await toolSet.close();
   expect(() => toolSet.store.list()).toThrow();

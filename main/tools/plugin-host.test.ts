@@ -17,7 +17,7 @@ const aPlugin = (id: string, toolNames: string[] = [], docType = id) =>
 const hostOf = (plugins: PluginDefinition[], options = {}, log?: (message: string) => void) =>
   new PluginHost(new DocumentStore(":memory:"), plugins, log, options);
 
-test("hosts the tools of all plugins after its own search", async () => {
+test("hosts the tools of all plugins", async () => {
   const lines: string[] = [];
   const host = hostOf([aPlugin("a", ["one"]), aPlugin("b", ["two"])], {}, (line) =>
     lines.push(line),
@@ -28,27 +28,15 @@ test("hosts the tools of all plugins after its own search", async () => {
   await expect(host.activate()).rejects.toThrow("PluginHost already active");
 
   expect(host.tools.map((tool) => [tool.name, tool.pluginId])).toEqual([
-    ["search", "core"],
     ["one", "a"],
     ["two", "b"],
   ]);
   // Models write null for a call without arguments.
-  expect(await host.tools[1]?.execute(null, { taskId: "t", callId: "c" })).toEqual({});
+  expect(await host.tools[0]?.execute(null, { taskId: "t", callId: "c" })).toEqual({});
   expect(lines).toEqual(["[a] ran"]);
 
   await host.deactivate();
   expect(host.docTypes).toEqual([]);
-});
-
-test("finds documents by keyword", async () => {
-  const store = new DocumentStore(":memory:");
-  store.create({ type: "note", title: "Shopping", body: "milk" });
-  const host = new PluginHost(store, []);
-  await host.activate();
-  const call = { taskId: "t", callId: "c" };
-  const answer = await host.tools[0]?.execute({ query: "milk", types: ["note"] }, call);
-  expect(answer).toMatchObject({ results: [{ title: "Shopping", snippet: "[milk]" }] });
-  await expect(host.tools[0]?.execute({}, call)).rejects.toMatchObject({ permanent: true });
 });
 
 const undeclared = { ...aPlugin("a", ["one"]), activate: () => [] };

@@ -5,10 +5,8 @@ import type { Document } from "../../shared/documents.ts";
 import type { ShareView } from "../../shared/sharing.ts";
 import type { HostedUiView, PluginManifest } from "../../shared/ui-views.ts";
 import type { ToolDefinition } from "./tool-registry.ts";
-import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { validateManifest } from "./manifest.ts";
-import { listProp, numberProp, objectProp, textProp } from "./value-schemas.ts";
 
 export interface PluginContext {
   store: DocumentStore;
@@ -26,10 +24,7 @@ export interface PluginDefinition {
 
 export type HostedTool = ToolDefinition & { pluginId: string };
 
-export interface PluginHostOptions extends Pick<PluginContext, "sharesOf"> {
-  /** On when absent. An application with a search of its own turns it off. */
-  builtinSearchTool?: boolean;
-}
+export type PluginHostOptions = Pick<PluginContext, "sharesOf">;
 
 /** If an activation fails, the host can't be used any more; make a new one. */
 export class PluginHost {
@@ -55,8 +50,6 @@ export class PluginHost {
 
   async activate(): Promise<void> {
     if (this.#active) throw new Error("PluginHost already active");
-    if (this.#options.builtinSearchTool !== false) this.#host(searchTool(this.#store), "core");
-
     const viewOwners = new Map<string, string>();
     for (const plugin of this.#plugins) {
       const { manifest } = plugin;
@@ -132,35 +125,4 @@ function checkTools(manifest: PluginManifest, tools: ToolDefinition[]): void {
   throw new Error(
     `${manifest.id}: activate() returned tools [${[...returned].join(",")}] but manifest declares [${[...declared].join(",")}]`,
   );
-}
-
-function searchTool(store: DocumentStore): ToolDefinition {
-  const text = textProp();
-  return {
-    name: "search",
-    description:
-      "Keyword search across ALL plugin data (notes, todos, lists, events, memories, jobs). Returns matching documents with type, title, and a highlighted snippet.",
-    inputSchema: objectProp(["query"], {
-      query: textProp("Keywords to search for"),
-      types: listProp(textProp(), 'Optional document types to restrict to, e.g. ["note","todo"]'),
-      space: textProp("Optional space to restrict to"),
-      limit: numberProp("Max results (default 20)"),
-    }),
-    outputSchema: objectProp([], {
-      results: listProp(
-        objectProp([], { id: text, space: text, type: text, title: text, snippet: text }),
-      ),
-    }),
-    execute: async (input) => {
-      const { query, types, space, limit } = (input ?? {}) as Record<string, unknown>;
-      if (typeof query !== "string") throw new PluginError("search needs a query");
-      return {
-        results: store.search(query, {
-          types: Array.isArray(types) ? types.map(String) : undefined,
-          space: typeof space === "string" ? space : undefined,
-          limit: typeof limit === "number" ? Math.trunc(limit) : undefined,
-        }),
-      };
-    },
-  };
 }

@@ -6,7 +6,7 @@ import { ToolRegistry } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import type { PluginDefinition } from "../../main/tools/plugin-host.ts";
 import { CalendarFacade } from "../../main/calendar/calendar-facade.ts";
-import { wrapEventTools } from "../../main/host/backend/event-tools.ts";
+import { eventTools } from "../../main/host/backend/event-tools.ts";
 import { connectionsOf } from "./calendar-server.ts";
 import { documentStoreDatasource } from "../../main/search/datasources.ts";
 import { SearchService } from "../../main/search/search-service.ts";
@@ -35,9 +35,8 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   });
   const search = new SearchService();
   await search.addDatasource(documentStoreDatasource(store));
-  // The backend does the same.
-  wrapEventTools(registry, facade);
-  registry.unregister("memory_search");
+  // The backend adds the same.
+  for (const tool of eventTools(facade)) registry.register(tool);
   registry.register(createMemorySearchTool(search, store));
 
   let replies = 0;
@@ -58,6 +57,7 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   return {
     store,
     toolSet,
+    registry,
     /** The result as the model reads it, for a call that succeeds. The user agrees to any loss. */
     async call(name: string, args: object = {}) {
       const { refusal, result } = await execute(name, args, true);

@@ -9,7 +9,9 @@ import {
 import { SqliteTaskStore } from "../../main/agent/task-store.ts";
 import { type ToolDefinition, ToolRegistry } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
+import type { CalendarFacade } from "../../main/calendar/calendar-facade.ts";
 import type { BackendOptions } from "../../main/host/backend/types.ts";
+import { eventTools } from "../../main/host/backend/event-tools.ts";
 import { Extensions } from "../../main/host/backend/extensions.ts";
 import { settingsTools } from "../../main/host/settings-tools.ts";
 import { SettingsStore } from "../../main/workspaces/settings-store.ts";
@@ -105,7 +107,6 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
   });
   const toolSet = await createToolSet({
     store: documents,
-    builtinSearchTool: false,
     plugins: [
       timerPlugin(),
       alarmPlugin(),
@@ -118,7 +119,9 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
     ],
   });
   const tools = [
-    ...toolSet.tools.filter(({ name }) => name !== "memory_search"),
+    ...toolSet.tools,
+    // Their calendars are only needed to run them.
+    ...eventTools({} as CalendarFacade),
     ...settingsTools(new SettingsStore("", VELMORA_SERVER_URL)),
     createSearchTool(search, documents),
     createWebsearchTool(search),

@@ -29,7 +29,7 @@ import { CalendarOperations } from "./calendar.ts";
 import { ChatRuns } from "./chat-runs.ts";
 import { ConnectionOperations } from "./connections.ts";
 import { DocumentOperations } from "./document-operations.ts";
-import { wrapEventTools } from "./event-tools.ts";
+import { eventTools } from "./event-tools.ts";
 import { EventHub } from "./event-hub.ts";
 import { Extensions } from "./extensions.ts";
 import { GrantQuestions } from "./grant-questions.ts";
@@ -120,7 +120,6 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   const toolSet = await createToolSet({
     store: toolStore,
     sharesOf: (document) => sharingOf(account)?.sharesOf(document) ?? [],
-    builtinSearchTool: false,
     plugins: [
       timerPlugin({ currentAccount }),
       alarmPlugin({ currentAccount }),
@@ -191,7 +190,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   closing.first("calendar", () => calendar.close());
   closing.first("chat", () => chat.close());
 
-  wrapEventTools(registry, calendar.facade);
+  for (const tool of eventTools(calendar.facade)) registry.register(tool);
   keepToWorkspace(registry, options.workspaceTools, () => store.listSpaces());
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, logins });

@@ -1,7 +1,11 @@
-// The assistant's event tools for all calendars. They replace those of the events plugin, which
-// only knows the application's own events.
+// The assistant's tools for the events of all calendars.
 
-import { eventRuleSummary } from "../../../shared/event-rules.ts";
+import {
+  EVENT_RECUR_IDS,
+  eventRuleSummary,
+  MAX_EVENT_INTERVAL,
+} from "../../../shared/event-rules.ts";
+import { eachEntry } from "../../../shared/events.ts";
 import { filled, isRecord, parseJson, recordOf } from "../../../shared/json.ts";
 import { DAY_MS, localDateKey, readMs } from "../../../shared/time.ts";
 import type { CalendarFacade, NewEvent } from "../../calendar/calendar-facade.ts";
@@ -14,51 +18,78 @@ import {
   textOf,
   type ToolArguments,
 } from "../../tools/arguments.ts";
-import { createCommonFields } from "../../tools/define-plugin.ts";
+import {
+  createCommonFields,
+  createCommonProps,
+  docRefProps,
+  isoDateTimeDesc,
+} from "../../tools/define-plugin.ts";
 import { askBeforeLoss, askBeforeNewAddress } from "../../tools/loss.ts";
-import type { ToolContext, ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
+import type { ToolContext, ToolDefinition } from "../../tools/tool-registry.ts";
+import { choiceProp, numberProp, textProp } from "../../tools/value-schemas.ts";
 
-const CALENDAR_PROP = {
-  description:
-    'Only for another calendar than usual: "local", or {serverId, calendarId} from settings_get',
-};
+const entryProps = eachEntry(() => textProp());
+const LAST_DAY = "of whole days the last one";
+const scopeProp = textProp(
+  'If it repeats: the day of one time, "from 2027-02-01" for all from then on, or "series"',
+);
 
-interface Replacement extends Pick<ToolDefinition, "runsOnce"> {
+interface EventTool extends Pick<ToolDefinition, "name" | "description" | "runsOnce"> {
+  properties: Record<string, unknown>;
+  required?: string[];
   findLoss?: (input: ToolArguments, call: ToolContext) => void;
-  properties?: Record<string, unknown>;
   run: (input: ToolArguments, call: ToolContext) => Promise<unknown>;
 }
 
-export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): void {
-  for (const [name, replacement] of Object.entries(replacements(facade))) {
-    const own = registry.get(name);
-    if (!own) continue;
-    const { runsOnce, properties, findLoss, run } = replacement;
-    const schema = {
-      ...own.inputSchema,
-      properties: { ...(own.inputSchema?.properties as object), ...properties },
-    };
-    registry.unregister(name);
-    registry.register({
-      ...own,
-      inputSchema: schema,
-      runsOnce,
-      findLoss: findLoss && ((input, call) => findLoss(argumentsOf(input, schema, call), call)),
+export function eventTools(facade: CalendarFacade): ToolDefinition[] {
+  return toolsWith(facade).map(({ properties, required, findLoss, run, ...tool }) => {
+    const inputSchema = { type: "object", properties, required };
+    return {
+      ...tool,
+      inputSchema,
+      findLoss:
+        findLoss && ((input, call) => findLoss(argumentsOf(input, inputSchema, call), call)),
       async execute(input, call) {
         // Only mentioned when a calendar refuses an event, to save tokens in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
-        const given = { ...argumentsOf(rest, schema, call), allowDuplicates };
+        const given = { ...argumentsOf(rest, inputSchema, call), allowDuplicates };
         if (call.inChat) findLoss?.(given, call);
         return run(given, call);
       },
-    });
-  }
+    };
+  });
 }
 
-function replacements(facade: CalendarFacade): Record<string, Replacement> {
-  return {
-    event_create: {
-      properties: { calendar: CALENDAR_PROP },
+function toolsWith(facade: CalendarFacade): EventTool[] {
+  return [
+    {
+      name: "event_create",
+      description:
+        "Add an event to the user's calendar. One already there that moves: event_update. It makes no sound.",
+      properties: {
+        title: textProp(),
+        start: textProp(`${isoDateTimeDesc}; a date alone is all day`),
+        end: textProp(`The same; ${LAST_DAY}`),
+        ...entryProps,
+        notes: textProp(),
+        recur: choiceProp(
+          EVENT_RECUR_IDS,
+          'On the start\'s weekday, day of the month or date. For "each second Thursday" add a year of single events',
+        ),
+        recur_every: {
+          type: "integer",
+          minimum: 1,
+          maximum: MAX_EVENT_INTERVAL,
+          description: '2 with "weekly" is every other week',
+        },
+        recur_until: textProp("Its last day, if it has one"),
+        ...createCommonProps,
+        calendar: {
+          description:
+            'Only for another calendar than usual: "local", or {serverId, calendarId} from settings_get',
+        },
+      },
+      required: ["title", "start"],
       runsOnce: true,
       findLoss(input, call) {
         const { calendar } = calendarIn(input.calendar);
@@ -85,11 +116,32 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
         return { ...event, ...(rule ? eventRuleSummary(rule) : toldIfOver(event)) };
       },
     },
-    event_list: {
+    {
+      name: "event_list",
+      description:
+        "List events of all calendars, a repeating one each time. `truncated`: ask for a shorter range.",
+      properties: {
+        from: textProp(isoDateTimeDesc),
+        to: textProp("A date is that day whole"),
+        limit: numberProp("Default 50"),
+      },
       run: (input) =>
         facade.list({ ...textsIn(input, ["from", "to"]), limit: limitOf(input.limit, 50) }),
     },
-    event_update: {
+    {
+      name: "event_update",
+      description: "Change an event.",
+      properties: {
+        ...docRefProps,
+        new_title: textProp(),
+        notes: textProp("Added to its notes"),
+        start: textProp(
+          "A date or a time alone keeps the rest; dates as start and end make it all day",
+        ),
+        end: textProp(`Omit to keep the length; ${LAST_DAY}`),
+        ...entryProps,
+        scope: scopeProp,
+      },
       runsOnce: true,
       findLoss(input, call) {
         askBeforeLoss(call, facade.lossOf("Change", editIn(input, call), call));
@@ -99,7 +151,10 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
         return { ...event, ...(input.start ? toldIfOver(event) : {}) };
       },
     },
-    event_delete: {
+    {
+      name: "event_delete",
+      description: "Delete an event.",
+      properties: { ...docRefProps, scope: scopeProp },
       runsOnce: true,
       findLoss: (input, call) =>
         askBeforeLoss(
@@ -108,7 +163,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
         ),
       run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
-  };
+  ];
 }
 
 function editIn(input: ToolArguments, { inChat }: ToolContext) {

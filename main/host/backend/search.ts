@@ -75,8 +75,6 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
     ),
   );
   registry.register(createWebfetchTool(search));
-  // Replaces the memory plugin's own tool, which only searches by words.
-  registry.unregister("memory_search");
   registry.register(createMemorySearchTool(search, documents));
 
   search.startEmbedLoop();
