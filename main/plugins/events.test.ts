@@ -257,7 +257,7 @@ test("the search reads an event as it is told, and no place into its time zone",
   const { call, store } = await openTools();
   const source = documentStoreDatasource(store);
   const { id } = await call("event_create", { title: "Trip", ...trip });
-  expect((await source.readDoc!(id))?.text).toContain("2026-12-28 2026-12-30");
+  expect((await source.readDoc(id))?.text).toContain("2026-12-28 2026-12-30");
   const data = { ...ten, recur: "weekly", recurZone: "Europe/Berlin" };
   store.create({ type: "event", title: "Choir", data });
   expect(store.search("Berlin")).toEqual([]);
