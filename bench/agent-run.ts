@@ -11,6 +11,7 @@ import { compactionMode } from "../main/agent/compaction.ts";
 import { SqliteTaskStore } from "../main/agent/task-store.ts";
 import { ToolRegistry } from "../main/tools/tool-registry.ts";
 import type { ChatCompletion, ModelClient } from "../main/agent/types.ts";
+import { DocumentStore } from "../main/documents/document-store.ts";
 import { createToolSet } from "../main/plugins/tool-set.ts";
 import { median, timed, type Measured } from "./measure.ts";
 
@@ -19,8 +20,8 @@ const ROUNDS = 30;
 
 export default async function measureAgentRun(): Promise<Measured[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-"));
-  const toolSet = await createToolSet({ dbPath: join(folder, "documents.db") });
-  const tools = new ToolRegistry(toolSet.tools);
+  const documents = new DocumentStore(join(folder, "documents.db"));
+  const tools = new ToolRegistry(createToolSet({ store: documents }).tools);
   const store = new SqliteTaskStore(join(folder, "tasks.db"));
   try {
     const alone: number[] = [];
@@ -43,7 +44,7 @@ export default async function measureAgentRun(): Promise<Measured[]> {
     return [{ name, floorMs: median(alone), ms: median(asRun), aim: 2 }];
   } finally {
     store.close();
-    await toolSet.close();
+    documents.close();
     rmSync(folder, { recursive: true });
   }
 }

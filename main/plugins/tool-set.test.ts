@@ -2,28 +2,6 @@ import { expect, test } from "vitest";
 import type { Document } from "../../shared/documents.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { parseIsoDate, parseIsoInstant, resolveDoc, summarize } from "../tools/define-plugin.ts";
-import { createToolSet } from "./tool-set.ts";
-
-test("opens a store when given a path, and closes it", async () => {
-  await expect(createToolSet({})).rejects.toThrow("createToolSet needs a dbPath or a store");
-  const toolSet = await createToolSet({ dbPath: ":memory:" });
-  expect(toolSet.tools[0]?.name).toBe("note_create");
-  expect(toolSet.docTypes).toContain("todo");
-  await toolSet.close();
-  expect(() => toolSet.store.list()).toThrow();
-});
-
-test("closes the store also when a plugin fails to stop", async () => {
-  const store = new DocumentStore(":memory:");
-  const stubborn = {
-    manifest: { id: "s", name: "S", version: "1", docTypes: [], tools: [] },
-    activate: () => [],
-    deactivate: () => Promise.reject(new Error("not now")),
-  };
-  const toolSet = await createToolSet({ store, plugins: [stubborn] });
-  await expect(toolSet.close()).rejects.toThrow("not now");
-  expect(() => store.list()).toThrow();
-});
 
 test("a document is found by id, else by its title, and the refusal says what would help", () => {
   const store = new DocumentStore(":memory:");

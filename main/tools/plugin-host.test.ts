@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { definePlugin } from "./define-plugin.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { type PluginDefinition, PluginHost } from "./plugin-host.ts";
+import { type PluginDefinition, activatePlugins } from "./plugin-host.ts";
 
 const aPlugin = (id: string, toolNames: string[] = [], docType = id) =>
   definePlugin(
@@ -10,33 +10,19 @@ const aPlugin = (id: string, toolNames: string[] = [], docType = id) =>
     toolNames.map((name) => ({
       name,
       description: "d",
-      run: (input, { log }) => (log("ran"), input),
+      run: (input) => input,
     })),
   );
 
-const hostOf = (plugins: PluginDefinition[], options = {}, log?: (message: string) => void) =>
-  new PluginHost(new DocumentStore(":memory:"), plugins, log, options);
+const activate = (plugins: PluginDefinition[]) =>
+  activatePlugins(plugins, { store: new DocumentStore(":memory:") });
 
-test("hosts the tools of all plugins", async () => {
-  const lines: string[] = [];
-  const host = hostOf([aPlugin("a", ["one"]), aPlugin("b", ["two"])], {}, (line) =>
-    lines.push(line),
-  );
-  expect(host.docTypes).toEqual([]);
-  expect(() => host.tools).toThrow("PluginHost not activated");
-  await host.activate();
-  await expect(host.activate()).rejects.toThrow("PluginHost already active");
-
-  expect(host.tools.map((tool) => [tool.name, tool.pluginId])).toEqual([
-    ["one", "a"],
-    ["two", "b"],
-  ]);
+test("gives the tools of all plugins", async () => {
+  const { tools, docTypes } = activate([aPlugin("a", ["one"]), aPlugin("b", ["two"])]);
+  expect(docTypes).toEqual(["a", "b"]);
+  expect(tools.map(({ name }) => name)).toEqual(["one", "two"]);
   // Models write null for a call without arguments.
-  expect(await host.tools[0]?.execute(null, { taskId: "t", callId: "c" })).toEqual({});
-  expect(lines).toEqual(["[a] ran"]);
-
-  await host.deactivate();
-  expect(host.docTypes).toEqual([]);
+  expect(await tools[0]?.execute(null, { taskId: "t", callId: "c" })).toEqual({});
 });
 
 const undeclared = { ...aPlugin("a", ["one"]), activate: () => [] };
@@ -44,13 +30,13 @@ const refusals = [
   { plugins: [aPlugin("a"), aPlugin("b", [], "a")], message: "doc type a claimed by both a and b" },
   {
     plugins: [aPlugin("a", ["x"]), aPlugin("b", ["x"])],
-    message: "duplicate tool across plugins: x",
+    message: "tool x claimed by both a and b",
   },
   { plugins: [undeclared], message: "a: activate() returned tools [] but manifest declares [one]" },
   { plugins: [aPlugin("")], message: "invalid manifest for ?: manifest.id is required" },
 ];
 for (const { plugins, message } of refusals) {
-  test(`refuses: ${message}`, async () => {
-    await expect(hostOf(plugins).activate()).rejects.toThrow(message);
+  test(`refuses: ${message}`, () => {
+    expect(() => activate(plugins)).toThrow(message);
   });
 }

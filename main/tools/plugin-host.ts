@@ -12,102 +12,42 @@ export interface PluginContext {
   store: DocumentStore;
   /** The shares whose people can read the document. */
   sharesOf?: ((document: Document) => ShareView[]) | undefined;
-  log(message: string): void;
 }
 
 export interface PluginDefinition {
   manifest: PluginManifest;
   /** Must return exactly the tools that the manifest declares. */
-  activate(context: PluginContext): ToolDefinition[] | Promise<ToolDefinition[]>;
-  deactivate?(): void | Promise<void>;
+  activate(context: PluginContext): ToolDefinition[];
 }
 
-export type HostedTool = ToolDefinition & { pluginId: string };
+export interface ToolSet {
+  tools: ToolDefinition[];
+  uiViews: HostedUiView[];
+  docTypes: string[];
+}
 
-export type PluginHostOptions = Pick<PluginContext, "sharesOf">;
-
-/** If an activation fails, the host can't be used any more; make a new one. */
-export class PluginHost {
-  readonly #store: DocumentStore;
-  readonly #plugins: PluginDefinition[];
-  readonly #log: (message: string) => void;
-  readonly #options: PluginHostOptions;
-  readonly #tools = new Map<string, HostedTool>();
-  readonly #docTypeOwners = new Map<string, string>();
-  #active = false;
-
-  constructor(
-    store: DocumentStore,
-    plugins: PluginDefinition[],
-    log: (message: string) => void = () => {},
-    options: PluginHostOptions = {},
-  ) {
-    this.#store = store;
-    this.#plugins = plugins;
-    this.#log = log;
-    this.#options = options;
-  }
-
-  async activate(): Promise<void> {
-    if (this.#active) throw new Error("PluginHost already active");
-    const viewOwners = new Map<string, string>();
-    for (const plugin of this.#plugins) {
-      const { manifest } = plugin;
-      const problems = validateManifest(manifest);
-      if (problems.length) {
-        throw new Error(`invalid manifest for ${manifest.id || "?"}: ${problems.join("; ")}`);
-      }
-      for (const { type } of manifest.docTypes) {
-        claim(this.#docTypeOwners, type, manifest.id, "doc type");
-      }
-      for (const view of manifest.ui?.views ?? []) {
-        claim(viewOwners, view.id, manifest.id, "ui view id");
-      }
-
-      const tools = await plugin.activate({
-        store: this.#store,
-        sharesOf: this.#options.sharesOf,
-        log: (message) => this.#log(`[${manifest.id}] ${message}`),
-      });
-      checkTools(manifest, tools);
-      for (const tool of tools) this.#host(tool, manifest.id);
+export function activatePlugins(plugins: PluginDefinition[], context: PluginContext): ToolSet {
+  const types = new Map<string, string>();
+  const views = new Map<string, string>();
+  const names = new Map<string, string>();
+  const set: ToolSet = { tools: [], uiViews: [], docTypes: [] };
+  for (const plugin of plugins) {
+    const { manifest } = plugin;
+    const { id: pluginId, docTypes, ui } = manifest;
+    const problems = validateManifest(manifest);
+    if (problems.length) {
+      throw new Error(`invalid manifest for ${pluginId || "?"}: ${problems.join("; ")}`);
     }
-    this.#active = true;
+    const tools = plugin.activate(context);
+    checkTools(manifest, tools);
+    for (const { type } of docTypes) claim(types, type, pluginId, "doc type");
+    for (const { id } of ui?.views ?? []) claim(views, id, pluginId, "ui view id");
+    for (const { name } of tools) claim(names, name, pluginId, "tool");
+    set.tools.push(...tools);
+    set.uiViews.push(...(ui?.views ?? []).map((view) => ({ ...view, pluginId })));
+    set.docTypes.push(...docTypes.map(({ type }) => type));
   }
-
-  get tools(): HostedTool[] {
-    this.#assertActive();
-    return [...this.#tools.values()];
-  }
-
-  get docTypes(): string[] {
-    return [...this.#docTypeOwners.keys()];
-  }
-
-  get uiViews(): HostedUiView[] {
-    this.#assertActive();
-    return this.#plugins.flatMap(({ manifest }) =>
-      (manifest.ui?.views ?? []).map((view) => ({ ...view, pluginId: manifest.id })),
-    );
-  }
-
-  async deactivate(): Promise<void> {
-    for (const plugin of this.#plugins) await plugin.deactivate?.();
-    this.#tools.clear();
-    this.#docTypeOwners.clear();
-    this.#active = false;
-  }
-
-  #host(tool: ToolDefinition, pluginId: string): void {
-    if (this.#tools.has(tool.name)) {
-      throw new Error(`duplicate tool across plugins: ${tool.name}`);
-    }
-    this.#tools.set(tool.name, { ...tool, pluginId });
-  }
-
-  #assertActive(): void {
-    if (!this.#active) throw new Error("PluginHost not activated");
-  }
+  return set;
 }
 
 function claim(owners: Map<string, string>, name: string, pluginId: string, what: string): void {

@@ -5,8 +5,8 @@ import { afterAll, beforeEach, expect, test } from "vitest";
 import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
 import type { WorkspaceChange } from "../sharing/workspace-partitions.ts";
 import { openDatabase } from "../store/sqlite.ts";
-import { createLock } from "./workspace-lock.ts";
-import { WorkspaceManager, type WorkspaceRegistry } from "./registry.ts";
+import { createLock, unlock } from "./workspace-lock.ts";
+import { lockOf, WorkspaceManager, type WorkspaceRegistry } from "./registry.ts";
 
 const scratch = mkdtempSync(join(tmpdir(), "registry-"));
 afterAll(() => rmSync(scratch, { recursive: true }));
@@ -41,11 +41,8 @@ test("the last and the active workspace cannot be deleted", () => {
   expect(names()).toEqual(["Family"]);
 });
 
-test("a password opens its own workspace only, and its salt stays out of what screens see", () => {
-  const { id } = registry.create({ name: "Diary", lock: createLock("right").lock });
-  expect(registry.verifyPassword(id, "right")).toHaveLength(32);
-  expect(registry.verifyPassword(id, "wrong")).toBeUndefined();
-  expect(registry.verifyPassword("default", "right")).toBeUndefined();
+test("the salt of a password stays out of what screens see", () => {
+  registry.create({ name: "Diary", lock: createLock("right").lock });
   expect(JSON.stringify(registry.list())).not.toMatch(/verifier|salt/);
 });
 
@@ -113,8 +110,8 @@ test("a damaged list gives way to its backup, and the next change mends it", () 
 });
 
 test("with list and backup both damaged the workspaces are found again by their folders", () => {
-  const { id } = registry.create({ name: "Diary", lock: createLock("right").lock });
-  const key = registry.verifyPassword(id, "right");
+  const { lock, key } = createLock("right");
+  const { id } = registry.create({ name: "Diary", lock });
   openDatabase(join(registry.dirFor("default"), "documents.db")).close();
   openDatabase(join(registry.dirFor(id), "documents.db"), key).close();
   // A start keeps the lock beside the files it belongs to.
@@ -124,7 +121,7 @@ test("with list and backup both damaged the workspaces are found again by their 
 
   registry = new WorkspaceManager(root);
   expect(new Set(registry.list().map((row) => row.id))).toEqual(new Set(["default", id]));
-  expect(registry.verifyPassword(id, "right")).toEqual(key);
+  expect(unlock(lockOf(registry.get(id))!, "right")).toEqual(key);
   expect(registry.syncBacking().isRebuilt()).toBe(true);
 });
 

@@ -21,7 +21,7 @@ import { isSafeId, readIfThere, setAside, writeFileAtomic } from "../lib/files.t
 import { deleteDatabase } from "../store/sqlite.ts";
 import { adoptFlatFiles, REGISTRY_FILE } from "./migrations.ts";
 import { finishRekeying, lockOfFiles, noteLock } from "./workspace-files.ts";
-import { sameLock, unlock, type WorkspaceLock } from "./workspace-lock.ts";
+import { sameLock, type WorkspaceLock } from "./workspace-lock.ts";
 
 export interface WorkspaceRegistry {
   version: number;
@@ -224,12 +224,6 @@ export class WorkspaceManager {
     const file = this.#pendingFile(id);
     mkdirSync(dirname(file), { recursive: true });
     return file;
-  }
-
-  /** Returns the key if the password is right. */
-  verifyPassword(id: string, password: string): Uint8Array | undefined {
-    const lock = lockOf(this.get(id));
-    return lock ? unlock(lock, password) : undefined;
   }
 
   /** The lock of the files here. On the list there may be a newer one from another device. */

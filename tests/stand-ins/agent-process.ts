@@ -11,6 +11,7 @@
 import { AgentRunner } from "../../main/agent/agent-runner.ts";
 import { StreamingModelClient } from "../../main/agent/server-clients.ts";
 import { SqliteTaskStore } from "../../main/agent/task-store.ts";
+import { DocumentStore } from "../../main/documents/document-store.ts";
 import { createToolSet } from "../../main/plugins/tool-set.ts";
 import { ToolRegistry, type ToolDefinition } from "../../main/tools/tool-registry.ts";
 
@@ -33,7 +34,7 @@ store.appendMessage = (id, message) => {
   return append(id, message);
 };
 
-const tools = documents ? (await createToolSet({ dbPath: documents })).tools : [measure];
+const tools = documents ? createToolSet({ store: new DocumentStore(documents) }).tools : [measure];
 // A run that nobody watches only ticks what its prompt names.
 const prompt = documents ? "I gave the plants water" : "Measure both";
 const runner = new AgentRunner({

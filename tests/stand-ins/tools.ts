@@ -17,7 +17,7 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   // Each write gets its own time, so that the order "latest first" is always the same.
   let time = Date.parse("2024-01-01T12:00:00Z");
   const store = new DocumentStore(file, { now: () => (time += 1000) });
-  const toolSet = await createToolSet({ store, plugins });
+  const toolSet = createToolSet({ store }, plugins);
   const registry = new ToolRegistry(toolSet.tools);
   const settings = {
     get: () => ({ defaultCalendarHome: { kind: "local" } as const }),

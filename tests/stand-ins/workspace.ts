@@ -105,19 +105,16 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
     confirmGrant: async () => false,
     docsChanged: () => {},
   });
-  const toolSet = await createToolSet({
-    store: documents,
-    plugins: [
-      timerPlugin(),
-      alarmPlugin(),
-      spotlightPlugin(),
-      weatherPlugin(createLocator()),
-      locationPlugin(createLocator()),
-      workspacePlugin(NO_WORKSPACES, async () => true),
-      ...extensions.plugins(),
-      bookmarksPlugin,
-    ],
-  });
+  const toolSet = createToolSet({ store: documents }, [
+    timerPlugin(),
+    alarmPlugin(),
+    spotlightPlugin(),
+    weatherPlugin(createLocator()),
+    locationPlugin(createLocator()),
+    workspacePlugin(NO_WORKSPACES, async () => true),
+    ...extensions.plugins(),
+    bookmarksPlugin,
+  ]);
   const tools = [
     ...toolSet.tools,
     // Their calendars are only needed to run them.
@@ -132,6 +129,6 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
   ];
   search.close();
   tasks.close();
-  await toolSet.close();
+  documents.close();
   return tools;
 }

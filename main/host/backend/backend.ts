@@ -117,10 +117,12 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   closing.first("scripts", () => extensions.close());
 
   await nextTurn();
-  const toolSet = await createToolSet({
-    store: toolStore,
-    sharesOf: (document) => sharingOf(account)?.sharesOf(document) ?? [],
-    plugins: [
+  const toolSet = createToolSet(
+    {
+      store: toolStore,
+      sharesOf: (document) => sharingOf(account)?.sharesOf(document) ?? [],
+    },
+    [
       timerPlugin({ currentAccount }),
       alarmPlugin({ currentAccount }),
       spotlightPlugin(),
@@ -130,9 +132,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
       ...extensions.plugins(),
       ...(options.plugins ?? []),
     ],
-  });
-  // The tool set closes the document store itself.
-  closing.replace("documents", () => toolSet.close());
+  );
   for (const tool of toolSet.tools) registry.register(tool);
   await nextTurn();
 
@@ -291,7 +291,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
 
 /** Undoes `open`, even halfway. If one step fails, the others still close their stores. */
 class ClosingSteps {
-  #steps: { name: string; run: () => unknown }[] = [];
+  readonly #steps: { name: string; run: () => unknown }[] = [];
   #running: Promise<void> | undefined;
 
   first(name: string, run: () => unknown): void {
@@ -300,10 +300,6 @@ class ClosingSteps {
 
   last(name: string, run: () => unknown): void {
     this.#steps.push({ name, run });
-  }
-
-  replace(name: string, run: () => unknown): void {
-    this.#steps = this.#steps.map((step) => (step.name === name ? { name, run } : step));
   }
 
   run(): Promise<void> {

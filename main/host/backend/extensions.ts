@@ -8,7 +8,7 @@ import { noteHookAction } from "../../dispatch/change-hooks.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import { singleFlight } from "../../lib/async.ts";
 import { errorText, PermanentError } from "../../lib/errors.ts";
-import type { ToolSet } from "../../plugins/tool-set.ts";
+import type { ToolSet } from "../../tools/plugin-host.ts";
 import { ExtensionTrust } from "../../sandbox/extension-trust.ts";
 import { PLUGIN_TYPE, SCRIPT_TYPE, unapproved } from "../../sandbox/grants.ts";
 import { matchTimerJobs, takeOverTimers } from "../../sandbox/hook-jobs.ts";
