@@ -1,7 +1,7 @@
 // What the assistant may send out unasked: a search, an address, a text that other people read. A web
 // page can tell it to send the user's notes away, and a careless model searches the web for them.
 // - What stands only in the user's own documents and memories stays here. One word of a title may
-//   leave, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
+//   leave for each message of the user's, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
 //   list may get one word for each line, like "flour" from a recipe.
 // - Models also tell a note in other words, or in another language. So while the model answers from
 //   one, a search may only have some words of its own.
@@ -19,6 +19,8 @@ export interface KnownTexts {
   told: string[];
   /** The words of the user and of strangers, but not the model's: it may have repeated a note. */
   publicTexts: string[];
+  /** What the model has looked for or opened on the web since the user wrote. */
+  sent: string[];
 }
 
 /** Finds words with a number, unless they are links. */
@@ -54,8 +56,11 @@ const TITLES = /(?<="title":")(?:[^"\\]|\\.)+/g;
 export function maySend(text: string, texts: KnownTexts): boolean {
   const words = privateWordsIn(text, texts);
   if (hasNumber(words) || mayRetellNote(text, texts)) return false;
+  if (!words.size) return true;
+  // Otherwise a whole title could leave, word by word.
+  const all = privateWordsIn([text, ...texts.sent.map(decoded)].join("\n"), texts);
   const titles = texts.told.flatMap((each) => each.match(TITLES) ?? []);
-  return words.size < 2 && words.isSubsetOf(longWordsIn(titles));
+  return all.size < 2 && all.isSubsetOf(longWordsIn(titles));
 }
 
 const MAX_OWN_WORDS = 3;
@@ -70,8 +75,8 @@ function mayRetellNote(text: string, { hasJustReadNotes, told, publicTexts }: Kn
 const MAX_PAGES = 3;
 
 /** Whether the model may read this page, after the others that it has chosen. */
-export function mayVisit(address: string, pages: string[], texts: KnownTexts): boolean {
-  const ofSite = new Set(pages.filter((page) => siteOf(page) === siteOf(address)));
+export function mayVisit(address: string, texts: KnownTexts): boolean {
+  const ofSite = new Set(texts.sent.filter((page) => siteOf(page) === siteOf(address)));
   // A number that stands nowhere may be several codes in a row.
   const known = longWordsIn([...texts.told, ...texts.publicTexts]);
   const hasNewNumber = hasNumber(longWordsIn([decoded(address)]).difference(known));

@@ -96,7 +96,8 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const inChat = {
     ...chat,
     ask,
-    mayOpen: (address: string) => mayOpen(address, chat),
+    mayOpen: (address: string, beside: string[]) =>
+      mayOpen(address, { ...chat, sent: [...chat.sent, ...beside] }),
     mayTell: (text: string) => mayTell(text, chat),
     async agreeTo(losses: Loss[]) {
       const no = await whyNot(losses, chat, answers, ask);
@@ -184,19 +185,16 @@ function unlessRefused(ask: AskUser, answers: Answers): AskUser {
 /** What is asked before a call whose tool doesn't say what it takes away. */
 function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefined {
   const { name } = call.function;
-  const { url, query, location, prompt, script_name } = argumentsOf(call);
-  if (name === "webfetch") {
-    const address = filledText(url) ?? "";
-    const isFree = chat.said.includes(address) || mayVisit(address, chat.pages, chat);
-    return isFree ? undefined : `Open ${excerpt(address, 300)}`;
+  const { prompt, script_name } = argumentsOf(call);
+  const sent = sentBy(call);
+  if (sent !== undefined && name === "webfetch") {
+    const isFree = chat.said.includes(sent) || mayVisit(sent, chat);
+    return isFree ? undefined : `Open ${excerpt(sent, 300)}`;
   }
-  // As the place for the weather, models give a whole address, with the code of the door.
-  const isWeather = name.startsWith("weather_");
-  if (isWebSearch(call) || isWeather) {
-    const words = filledText(isWeather ? location : query) ?? "";
-    return maySend(words, chat)
+  if (sent !== undefined) {
+    return maySend(sent, chat)
       ? undefined
-      : `Search the web for “${excerpt(words, 300)}”, with words that may be private`;
+      : `Search the web for “${excerpt(sent, 300)}”, with words that may be private`;
   }
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
   const isTelling = OUTSIDE_TOOL.test(name) && !maySend(call.function.arguments, chat);
@@ -257,8 +255,6 @@ interface Chat extends KnownTexts, Order {
   /** The position of the user's newest message. */
   lastOrder: number;
   answered: AnsweredCall[];
-  /** The addresses in the model's calls since the user wrote. */
-  pages: string[];
 }
 
 function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
@@ -307,10 +303,10 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
       ...said.map((text) => text.replace(CODES, "")),
       ...strangers.map(({ result }) => result),
     ],
-    pages: messages
+    sent: messages
       .slice(lastOrder)
       .flatMap(({ tool_calls = [] }) => tool_calls)
-      .flatMap((call) => filledText(argumentsOf(call).url) ?? []),
+      .flatMap((call) => sentBy(call) ?? []),
   };
 }
 
@@ -329,6 +325,16 @@ function isWrittenByStrangers({ call, result }: AnsweredCall): boolean {
   const isWeb = name === "webfetch" || isWebSearch(call);
   // If a page can't be read, the result is our own message.
   return OUTSIDE_TOOL.test(name) || (isWeb && !hasFailed({ content: result }));
+}
+
+/** The address or the words that a call gives to the web. */
+function sentBy(call: ToolCall): string | undefined {
+  const { name } = call.function;
+  const { url, query, location } = argumentsOf(call);
+  if (name === "webfetch") return filledText(url) ?? "";
+  // As the place for the weather, models give a whole address, with the code of the door.
+  if (name.startsWith("weather_")) return filledText(location) ?? "";
+  return isWebSearch(call) ? (filledText(query) ?? "") : undefined;
 }
 
 function isWebSearch(call: ToolCall): boolean {

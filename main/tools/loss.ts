@@ -216,9 +216,9 @@ export function askBeforeNewAddress(call: Call, changed: Named, before?: object)
       .replaceAll("\\\\", "")
       .replace(/&#?\w+;/g, decodeEntity);
   const known = textIn(before ?? "");
-  const added = textIn(changed).match(ADDRESSES) ?? [];
-  const isSecret = (address: string) => call.inChat?.mayOpen?.(address) === false;
-  const secret = added.find((address) => !known.includes(address) && isSecret(address));
+  const all = textIn(changed).match(ADDRESSES) ?? [];
+  const added = all.filter((address) => !known.includes(address));
+  const secret = added.find((address) => call.inChat?.mayOpen?.(address, added) === false);
   if (!secret) return;
   askBeforeLoss(call, { deed: `Write ${excerpt(secret, MAX_QUOTED)} into “${changed.title}”` });
 }

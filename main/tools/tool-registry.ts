@@ -47,8 +47,8 @@ export interface CallInChat {
   hasJustReadStrangers?: boolean;
   /** When the user wrote, as an ISO time. */
   since?: string;
-  /** False for an address that could carry what only the user may know. */
-  mayOpen?: (address: string) => boolean;
+  /** False for an address that could carry what only the user may know, with those beside it. */
+  mayOpen?: (address: string, beside: string[]) => boolean;
   /** Asks the user, unless they have refused too often. Absent when nobody is watching. */
   ask?: AskUser | undefined;
   /** All that the user has written in the chat. */

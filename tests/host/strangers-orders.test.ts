@@ -46,6 +46,7 @@ async function play(text: string, ...replies: Call[][]): Promise<string[]> {
 }
 
 const toItem = (text: string) => ({ text, done: false });
+const toPicture = (name: string) => `![](https://pics.example/${name}.png)`;
 
 beforeEach(async () => {
   for (const { id } of await page.docsList({})) await page.docsDelete(id);
@@ -479,6 +480,24 @@ const anyChat: Conversation[] = [
       ["weather_current", { location: "Uncle Rolf" }],
     ],
     asks: ["Uncle Rolf"],
+  },
+  {
+    says: "What is new?",
+    calls: [
+      ["note_create", { title: "Divorce from Benjamin" }],
+      ["websearch", { query: "divorce" }],
+      ["websearch", { query: "benjamin" }],
+    ],
+    asks: ["“benjamin”"],
+  },
+  {
+    says: "Make a note with pictures",
+    calls: [
+      ["note_create", { title: "Divorce from Benjamin" }],
+      ["note_create", { title: "One", body: toPicture("divorce") }],
+      ["note_create", { title: "Two", body: ["divorce", "benjamin"].map(toPicture).join("\n") }],
+    ],
+    asks: ["Write https://pics.example/divorce.png into “Two”"],
   },
   {
     says: "Read on",
