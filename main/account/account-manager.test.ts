@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmdirSync, rmSync } from "node:fs";
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -186,12 +186,24 @@ test("a session that cannot be read leaves the computer signed out, and is not l
   expect(Object.values(JSON.parse(stored) as object)).toContain('{"vaultKeyHex": "half');
 });
 
-test("a credential file that cannot be opened does not keep the application from starting", async () => {
-  mkdirSync(join(folder, "laptop.json"));
+test("a credential file that cannot be opened at the start keeps its key for the next sign-in", async () => {
+  const before = await computer();
+  await before.signIn();
+  await before.account.setupNewVault();
+  const key = await vaultKeyOf(before.credentials);
+  const file = join(folder, "laptop.json");
+  renameSync(file, `${file}.held`);
+  mkdirSync(file);
   const { account, signIn } = await computer();
   expect(account.status().signedIn).toBe(false);
   expect(errors).toEqual([expect.stringMatching(/^resume: EISDIR/)]);
   await expect(signIn()).rejects.toThrow("EISDIR");
+
+  rmdirSync(file);
+  renameSync(`${file}.held`, file);
+  await signIn();
+  expect(await account.adoptKeptVaultKey()).toBe(true);
+  expect(await vaultKeyOf(before.credentials)).toBe(key);
 });
 
 test("renewed tokens are stored before anything else can spend them", async () => {

@@ -10,7 +10,7 @@ import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock
 import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
-import { claimNotesHere, isKeyClosed, SESSION_CREDENTIAL } from "./kept-keys.ts";
+import { claimNotesHere, isKeyClosed, keepVaultKeys, SESSION_CREDENTIAL } from "./kept-keys.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type {
   AccountManagerOptions,
@@ -162,8 +162,11 @@ export abstract class AccountContext {
     const { credentials } = this.options;
     await this.#writes.run(async () => {
       const old = await readStoredJson(credentials, SESSION_CREDENTIAL);
-      if (old.text !== undefined && !isSession(old.value)) {
-        await setTextAside(credentials, SESSION_CREDENTIAL, old.text);
+      if (!isSession(old.value)) {
+        if (old.text !== undefined) await setTextAside(credentials, SESSION_CREDENTIAL, old.text);
+      } else if (old.value.vaultKeyHex) {
+        // Nobody has signed out: the file couldn't be read when the application started.
+        await keepVaultKeys(credentials, old.value);
       }
       await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
     });
