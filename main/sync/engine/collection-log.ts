@@ -220,9 +220,10 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   return due.length > 0 ? pushCollections(engine) : undefined;
 }
 
+/** Only newer keys count: those of an earlier sharing never reach people who came later. */
 function documentsWaitingForKeys({ database }: EngineContext, collectionId: string): Set<string> {
-  const ids = database.column`SELECT doc_id FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
-    WHERE collection_id = ${collectionId} AND dk IS NULL`;
+  const ids = database.column`SELECT doc_id FROM parked WHERE collection_id = ${collectionId}
+    AND gen > (SELECT coalesce(max(gen), 0) FROM doc_keys WHERE doc_id = parked.doc_id)`;
   return new Set(ids);
 }
 

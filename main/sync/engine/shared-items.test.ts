@@ -734,6 +734,28 @@ test("one note whose key never comes keeps no other from getting into a renewed 
   expect(ada.store.get("in")?.title).toBe("Known to Ben alone");
 });
 
+test("after a server was put back from a backup, guests send again what it lost, also if they missed an earlier sharing", async () => {
+  const { ada } = await aSharedFolder("editor");
+  await ada.engine.endCollection("c", ["invite"]);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada);
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "editor");
+  await sync(cleo);
+
+  const { transport } = cleo;
+  const { pushCollectionChanges } = transport;
+  const { latest } = await transport.pullCollectionChanges("c", 0);
+  // The server takes the next record, which its backup lacks.
+  transport.pushCollectionChanges = () => {
+    transport.pushCollectionChanges = pushCollectionChanges;
+    return Promise.resolve({ latest: latest + 1, head: `${latest + 1}-forgotten` });
+  };
+  cleo.store.update("in", { title: "Beds and paths" });
+  await sync(cleo, ada);
+  expect(ada.store.get("in")?.title).toBe("Beds and paths");
+});
+
 test("a guest knows what its owner has taken out, until it is back", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.update("in", { data: {} });
