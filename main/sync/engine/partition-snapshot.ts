@@ -101,12 +101,15 @@ export async function applySnapshotPayload(
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
   // The workspace may have become shared or private since, and then it has another log.
   const isOfThisLog = isFromThisPartition && payload.log === engine.logName;
-  payload.docs = payload.docs.filter(({ docId, wasNeverShared }) => {
-    if (wasNeverShared) return database.noteNeverShared(docId);
-    if (isOfThisLog) beginAsShared(engine, docId);
-    else database.noteNeverShared(docId);
-    return true;
-  });
+  if (engine.isShared) {
+    type Copied = SnapshotPayload["docs"][number];
+    const isKnown = ({ wasNeverShared }: Copied) => isOfThisLog && !wasNeverShared;
+    for (const doc of payload.docs) if (isKnown(doc)) beginAsShared(engine, doc.docId);
+    // What comes from elsewhere, for example from a backup, is new to the members.
+    const isWanted = (doc: Copied) =>
+      isKnown(doc) || database.noteNeverShared(doc.docId) || !doc.wasNeverShared;
+    database.transaction(() => (payload.docs = payload.docs.filter(isWanted)));
+  }
   await applyRemote(engine, unpacked(engine, payload), undefined, payload.isReadable);
   if (isFromThisPartition) {
     if (isOfThisLog) await sendWhatItLacks(engine, payload, held);
