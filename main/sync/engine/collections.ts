@@ -75,6 +75,8 @@ function makeKey(engine: EngineContext, collectionId: string, wanted: ShareRule)
   const key = { collectionId, ckWrap, rule, madeAt };
   ingestCkRecord(engine, key);
   emitCkRecord(engine, key);
+  // Whoever gets this key needs those of the documents under it, too.
+  engine.database.run`DELETE FROM dkwrap_emitted WHERE collection_id = ${collectionId}`;
 }
 
 function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
