@@ -357,7 +357,9 @@ class Family {
         this.#mayBeIn[place].add(person);
       }
       // This only counts if nobody else can have received it from there.
-      const isLost = (word: Word) => word.place === place && out.has(word.author);
+      const isNewLog = place === "family" && this.#isNewlyShared;
+      const isLost = ({ author, place: at }: Word) =>
+        at === place && (out.has(author) || (isNewLog && author !== this.#people[0]));
       this.#words = this.#words.filter((word) => !isLost(word));
     }
     if (this.#isNewlyShared) {
