@@ -108,8 +108,8 @@ class Family {
   /** Invited, and perhaps not known to the server since it was put back. */
   readonly #mayBeIn: Members = { family: new Set(), garden: new Set() };
   #familyId = "";
-  /** Whether the workspace has been shared since the server's backup. */
-  #isNewlyShared = false;
+  /** If the workspace has been shared since the server's backup, the words from before that. */
+  #wordsBeforeSharing: Set<Word> | undefined;
   #gardenTitle = "";
   /** Those whose account has got another key since the server's backup. */
   #newSinceBackup = new Set<Person>();
@@ -288,7 +288,7 @@ class Family {
         // A restored server may have forgotten that it was shared.
         if (family.shared?.status !== "active") {
           await page.sharedWorkspaceShare(family.id);
-          this.#isNewlyShared = true;
+          this.#wordsBeforeSharing = new Set(this.#words);
         }
         await page.sharedWorkspaceInvite(family.id, person.email);
       });
@@ -338,7 +338,7 @@ class Family {
     this.#membersAtBackup = { family: new Set(family), garden: new Set(garden) };
     for (const computer of this.#computers) computer.isBackedUp = true;
     this.#newSinceBackup.clear();
-    this.#isNewlyShared = false;
+    this.#wordsBeforeSharing = undefined;
   }
 
   /**
@@ -357,13 +357,16 @@ class Family {
         this.#mayBeIn[place].add(person);
       }
       // This only counts if nobody else can have received it from there.
-      const isNewLog = place === "family" && this.#isNewlyShared;
-      const isLost = ({ author, place: at }: Word) =>
-        at === place && (out.has(author) || (isNewLog && author !== this.#people[0]));
+      const isLost = (word: Word) => word.place === place && out.has(word.author);
       this.#words = this.#words.filter((word) => !isLost(word));
     }
-    if (this.#isNewlyShared) {
-      // The server doesn't know this log, so the workspace is private again.
+    if (this.#wordsBeforeSharing) {
+      // The server doesn't know this log, so the workspace is private again. What others have
+      // written there is in their own copies.
+      for (const word of new Set(this.#words).difference(this.#wordsBeforeSharing)) {
+        const isOfOthers = word.place === "family" && word.author !== this.#people[0];
+        if (isOfOthers) word.keptBy = new Set([word.author]);
+      }
       this.#members.family = new Set(this.#people.slice(0, 1));
       this.#mayBeIn.family.clear();
     }
