@@ -22,7 +22,12 @@ import { SyncNetworkError } from "../../main/sync/client/net.ts";
 import type { LogIdentity } from "../../main/sync/client/partitions.ts";
 import type { ChangePage } from "../../main/sync/client/transport.ts";
 import { SyncEngine } from "../../main/sync/engine/sync-engine.ts";
-import type { EngineTransport, SyncEngineOptions } from "../../main/sync/engine/types.ts";
+import type {
+  EngineTransport,
+  SharedPartition,
+  SyncEngineOptions,
+  WorkspaceKeyring,
+} from "../../main/sync/engine/types.ts";
 
 export const VAULT_KEY = new Uint8Array(32).fill(7);
 
@@ -253,4 +258,33 @@ export function contentOf(store: DocumentStore) {
 
 function sorted(data: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(Object.entries(data).sort(([one], [other]) => (one < other ? -1 : 1)));
+}
+
+export const MEMBERS_KEY = new Uint8Array(32).fill(1);
+
+export const membersKeyring: WorkspaceKeyring = {
+  current: () => Promise.resolve({ epoch: 1, key: MEMBERS_KEY }),
+  key: () => Promise.resolve(MEMBERS_KEY),
+  refresh: () => Promise.resolve(),
+};
+
+/** Starts the device anew with another log. `shared` says that members read it, too. */
+export function goOnIn(
+  device: TestDevice,
+  log: LogServer,
+  logName: string,
+  shared?: Partial<SharedPartition>,
+): EngineTransport {
+  const transport = transportTo(log, device.name);
+  const listChanges: EngineTransport["listChanges"] = async (...args) => {
+    const { changes, ...page } = await transport.listChanges(...args);
+    return { ...page, changes: changes.map((change) => ({ ...change, keyEpoch: 1 })) };
+  };
+  device.kill();
+  device.start({
+    logName,
+    transport: shared ? { ...transport, listChanges } : transport,
+    ...(shared && { shared: { keyring: membersKeyring, ...shared } }),
+  });
+  return transport;
 }

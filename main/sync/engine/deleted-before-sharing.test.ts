@@ -7,17 +7,10 @@
 import * as Automerge from "@automerge/automerge";
 import { expect, test } from "vitest";
 import { randomFrom } from "../../../tests/stand-ins/random.ts";
-import { LogServer, TestDevice, transportTo } from "../../../tests/stand-ins/sync-devices.ts";
+import { goOnIn, LogServer, TestDevice } from "../../../tests/stand-ins/sync-devices.ts";
 import { fromBase64 } from "../../crypto/encodings.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import type { EngineTransport, WorkspaceKeyring } from "./types.ts";
 
-const key = new Uint8Array(32).fill(1);
-const keyring: WorkspaceKeyring = {
-  current: () => Promise.resolve({ epoch: 1, key }),
-  key: () => Promise.resolve(key),
-  refresh: () => Promise.resolve(),
-};
 /** Stands in all that is private. */
 const SECRET = "密";
 
@@ -25,17 +18,7 @@ const SECRET = "密";
 async function household() {
   const logs = Array.from({ length: 5 }, () => new LogServer());
   const open = (device: TestDevice, log: number, shared?: { owner?: string }) => {
-    const transport = transportTo(logs[log]!, device.name);
-    const listChanges: EngineTransport["listChanges"] = async (...args) => {
-      const { changes, ...page } = await transport.listChanges(...args);
-      return { ...page, changes: changes.map((change) => ({ ...change, keyEpoch: 1 })) };
-    };
-    device.kill();
-    device.start({
-      logName: `default_${log}`,
-      transport: shared ? { ...transport, listChanges } : transport,
-      ...(shared && { shared: { keyring, ...shared } }),
-    });
+    goOnIn(device, logs[log]!, `default_${log}`, shared);
   };
   const own = ["a", "b", "c"].map((name) => new TestDevice(name, logs[0]!));
   const [kept, joined] = ["kept", "joined"].map(

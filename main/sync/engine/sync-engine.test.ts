@@ -7,8 +7,9 @@ import {
   contentOf,
   LogServer,
   TestDevice,
-  transportTo,
   VAULT_KEY,
+  goOnIn,
+  MEMBERS_KEY,
 } from "../../../tests/stand-ins/sync-devices.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
@@ -713,29 +714,12 @@ test("a shared workspace gets what was written before a rotation under the newes
   expect(b.store.list()).toHaveLength(2);
 });
 
-const key = new Uint8Array(32).fill(1);
-const keyring: WorkspaceKeyring = {
-  current: () => Promise.resolve({ epoch: 1, key }),
-  key: () => Promise.resolve(key),
-  refresh: () => Promise.resolve(),
-};
-
 test("members get nothing that was deleted before the sharing, unless it comes back, and no memories", async () => {
   const { server, a, b } = pair();
   // The workspace is shared in the logs 1 and 3, and private in the others.
   const logs = [server, ...Array.from({ length: 3 }, () => new LogServer())];
   const open = async (device: TestDevice, log: number, shared?: Partial<SharedPartition>) => {
-    const transport = transportTo(logs[log]!, device.name);
-    const listChanges: EngineTransport["listChanges"] = async (...args) => {
-      const { changes, ...page } = await transport.listChanges(...args);
-      return { ...page, changes: changes.map((change) => ({ ...change, keyEpoch: 1 })) };
-    };
-    device.kill();
-    device.start({
-      logName: `default_${log}`,
-      transport: shared ? { ...transport, listChanges } : transport,
-      ...(shared && { shared: { keyring, ...shared } }),
-    });
+    const transport = goOnIn(device, logs[log]!, `default_${log}`, shared);
     await sync(device);
     return transport;
   };
@@ -760,7 +744,7 @@ test("members get nothing that was deleted before the sharing, unless it comes b
   const { member: first, pushChanges } = await join("first", 1);
   expect(titlesOf(first)).toEqual(["Ended", "Kept"]);
   const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot({ ...memory, title: "Planted" }))));
-  await pushChanges(sealChanges(key, "planted", planted, { isPersonal: true }), "", {});
+  await pushChanges(sealChanges(MEMBERS_KEY, "planted", planted, { isPersonal: true }), "", {});
   await open(a, 2);
   const [late] = write("Late");
   for (const id of [late!, ended!]) a.store.delete(id);
