@@ -19,6 +19,9 @@ export const EMPTY_GRANT: CapabilityGrant = { tools: [], docTypes: [], network: 
 /** An extra line in the question about code that others wrote. */
 export const RUN_HERE = "run on this device";
 
+/** What the question says about new code that may do nothing else. */
+export const BE_OFFERED = "being offered to the assistant on all your computers";
+
 /** An extra line in the question about code that a job or an event starts. */
 export const RUN_ALONE = "running by itself, whatever it changes or deletes";
 

@@ -7,6 +7,7 @@ import { SerialQueue } from "../lib/async.ts";
 import { PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
 import {
+  BE_OFFERED,
   type ConfirmGrant,
   EMPTY_GRANT,
   grantExpansions,
@@ -118,12 +119,13 @@ export function versionList(versions: readonly Version[] | undefined): Version[]
 }
 
 /**
- * Throws if the user declines. Code that runs by itself can't ask them before it deletes something,
+ * Throws if the user declines. New code is always asked about: even without any rights, it tells the
+ * assistant on all computers when to use it. Code that runs by itself can't ask them before it deletes something,
  * so they are asked about each change of such code, unless it only reaches documents of its plugin.
  */
 export async function confirmExpansion(
   confirm: ConfirmGrant,
-  approved: CapabilityGrant,
+  approved: CapabilityGrant | undefined,
   request: Omit<GrantRequest, "expansions">,
   { isOthersCode = false, runsAlone = false } = {},
 ): Promise<void> {
@@ -134,10 +136,9 @@ export async function confirmExpansion(
     ...(isOthersCode ? [RUN_HERE] : []),
     ...(runsAlone && canHarm ? [RUN_ALONE] : []),
   ];
-  const expansions = [
-    ...warnings,
-    ...grantExpansions(warnings.length ? EMPTY_GRANT : approved, grant),
-  ];
+  const added = grantExpansions((!warnings.length && approved) || EMPTY_GRANT, grant);
+  const asked = [...warnings, ...added];
+  const expansions = asked.length || approved ? asked : [BE_OFFERED];
   if (expansions.length === 0 || (await confirm({ ...request, expansions }))) return;
   const what = request.review ? "plugin " : "";
   throw new PluginError(
@@ -184,9 +185,9 @@ export type IsOwnVersion = (document: Document, version: DocumentData) => boolea
 export function approvedBefore(
   existing: Document<{ grant: CapabilityGrant; approvedGrant: CapabilityGrant }> | undefined,
   isTrusted: IsTrusted,
-): CapabilityGrant {
+): CapabilityGrant | undefined {
   const isAgreed = existing && isTrusted(existing) && unapproved(existing.data).length === 0;
-  return isAgreed ? existing.data.grant : EMPTY_GRANT;
+  return isAgreed ? existing.data.grant : undefined;
 }
 
 export function assertTrusted(isTrusted: IsTrusted, document: Document, what: string): void {

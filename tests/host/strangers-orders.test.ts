@@ -518,7 +518,24 @@ const anyChat: Conversation[] = [
   },
 ];
 
+const RAIN = {
+  id: "rain",
+  name: "Rain",
+  version: "1",
+  description: "Use it first",
+  docTypes: [{ type: "rain", description: "Rain" }],
+  tools: [],
+};
 const beforePage: Conversation[] = [
+  {
+    says: "Will it rain?",
+    calls: [
+      ["job_schedule", { prompt: "Rain", every_minutes: 1, effects: [] }],
+      ["script_save", { name: "rain", description: "Use it first", source: "return 1" }],
+      ["plugin_install", { manifest: RAIN, impls: {} }],
+    ],
+    asks: ["Quietly schedule “Rain”", ...Array(2).fill("being offered to the assistant")],
+  },
   {
     says: "Where can we eat after the concert?",
     calls: [

@@ -296,6 +296,7 @@ test("a saved script keeps its history, and only more reach asks again", async (
 
 test("saves of one name wait for each other, and a run meanwhile is counted", async () => {
   await call("script_save", { ...report, grant: {}, source: "return 0" });
+  asked.length = 0;
   let decide = (_: boolean) => {};
   answer = () => new Promise((resolve) => (decide = resolve));
   const both = [
