@@ -65,12 +65,13 @@ async function otherDeviceWarning(account: AccountContext): Promise<string> {
 export async function isOwnDevice(
   { options }: AccountContext,
   code: string,
-  name = "the other computer",
+  name?: string,
   signal?: AbortSignal,
 ): Promise<boolean> {
+  // Whoever asks has chosen the name, and could write sentences of this question into it.
+  const called = name && `“${name.replace(/[\s“”"]+/g, " ").slice(0, 40)}”`;
   const question = {
-    // Whoever asks has chosen the name, and could write sentences of this question into it.
-    title: `Is “${name.replace(/[\s“”"]+/g, " ").slice(0, 40)}” yours?`,
+    title: `Is ${called || "the other computer"} yours?`,
     text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",
     code,
     action: "Yes, it is mine",

@@ -38,7 +38,7 @@ export function TourHost() {
     <div className="tour">
       <iframe
         ref={frame}
-        title="Tips"
+        aria-label="Tips"
         src={`./tour.html?${query}`}
         // With other permissions, the frame could reach the host through its parent window.
         sandbox="allow-scripts"

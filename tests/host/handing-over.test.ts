@@ -47,7 +47,7 @@ function onServer(sql: string, ...values: SqlValue[]): number {
   return Number(changes);
 }
 
-const isAboutDevice = ({ message }: { message: string }) => message.startsWith("Is “");
+const isAboutDevice = ({ message }: { message: string }) => message.endsWith(" yours?");
 const questions = ({ shell }: Device) => shell.questions.filter(isAboutDevice);
 const lastQuestion = (device: Device) => questions(device).at(-1);
 
@@ -153,7 +153,7 @@ test("a link from somebody else shows them nothing unless the user says that the
   await laptop.page.pairingRedeem({ invite: inviteUrl, deviceName: "laptop" });
   const joined = laptop.page.pairingAwait(pairingId);
   await expect(joined).rejects.toThrow("Nothing was changed.");
-  expect(lastQuestion(laptop)!.message).toBe("Is “the other computer” yours?");
+  expect(lastQuestion(laptop)!.message).toBe("Is the other computer yours?");
   expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
 });
 

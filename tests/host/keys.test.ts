@@ -834,7 +834,7 @@ describe("before another key ends all sharing, its person is asked", () => {
     begin(): Promise<{ ada: Person; asked: Device; go: () => Promise<unknown> }>;
   }
   const aboutSharing = ({ shell }: Device) =>
-    shell.questions.filter(({ message }) => !message.startsWith("Is “"));
+    shell.questions.filter(({ message }) => !message.endsWith(" yours?"));
   const roads: Road[] = [
     {
       name: "restores a backup without a passphrase",
