@@ -79,10 +79,13 @@ function sanitizeWebSearch(value: unknown): Settings["webSearch"] | undefined {
   return provider && { provider };
 }
 
-/** The server that answers the chat; the first one when the chosen one no longer exists. */
+/**
+ * The server that answers the chat. If the chosen one no longer exists, it is the last one: the
+ * account server comes first, and nobody has chosen that it reads the chat.
+ */
 export function resolveActiveServer(settings: Settings): ModelServer | undefined {
   const { servers, activeModel } = settings;
-  return servers.find((server) => server.id === activeModel.serverId) ?? servers[0];
+  return servers.find((server) => server.id === activeModel.serverId) ?? servers.at(-1);
 }
 
 const NO_CHAT =

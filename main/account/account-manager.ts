@@ -28,6 +28,7 @@ import { PlatformBackup } from "../sync/copies/platform-backup.ts";
 import { CloudBackup } from "./cloud-backup.ts";
 import { DevicePairing } from "./pairing.ts";
 import { askBeforeFreshStart, askBeforeUsingKey } from "./key-change.ts";
+import { otherIdsOf } from "./kept-keys.ts";
 import { setApart } from "./other-keys.ts";
 import { RelayCopies } from "./relay-copies.ts";
 import { Snapshots } from "./snapshots.ts";
@@ -265,8 +266,14 @@ export class AccountManager {
     return readIdentities(this.#account);
   }
 
-  earlierAccounts(): string[] {
-    return this.#account.session?.earlierAccounts ?? [];
+  /** The accounts whose files on this device belong to the one that is signed in. */
+  async earlierAccounts(): Promise<string[]> {
+    const { session, options } = this.#account;
+    if (!session) return [];
+    return [
+      ...(session.earlierAccounts ?? []),
+      ...(await otherIdsOf(options.credentials, session)),
+    ];
   }
 
   /** Some workspaces may need other ids, which they get when the account is opened again. */

@@ -121,6 +121,21 @@ export async function claimNotesHere(
   return earlier.map(([id]) => id);
 }
 
+/**
+ * The other ids that the server has given the account of this session. It can say that somebody has
+ * another account than before, but it doesn't know the key.
+ */
+export async function otherIdsOf(
+  store: KeyStore,
+  { accountId }: AccountSession,
+): Promise<string[]> {
+  const { keys } = await keptVaultKeysOf(store, accountId);
+  const kept = Object.entries(await readKeptVaultKeys(store));
+  return kept.flatMap(([id, list]) =>
+    id !== accountId && list.keys.some((key) => keys.includes(key)) ? id : [],
+  );
+}
+
 /** This device has several ids if somebody signed in again while the keychain was locked. */
 export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
   const sessions = await store.versions(SESSION_CREDENTIAL);

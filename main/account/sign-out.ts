@@ -4,7 +4,13 @@
 import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
 import type { Account } from "./account.ts";
-import { deleteVaultKeys, keepVaultKeys, ownDeviceIds, readKeptVaultKeys } from "./kept-keys.ts";
+import {
+  deleteVaultKeys,
+  keepVaultKeys,
+  otherIdsOf,
+  ownDeviceIds,
+  readKeptVaultKeys,
+} from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountSession } from "./types.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
@@ -96,8 +102,10 @@ export async function signOut(
 /** If the process ends after the first step, the next start completes the rest. */
 async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
   const { credentials, forgotten } = account.options;
+  const otherIds = await otherIdsOf(credentials, session);
+  const earlierIds = account.scope?.earlierAccounts ?? [];
   // Nothing may run between these two lines, or somebody could open the files again.
-  forgotten?.begin(session.accountId);
+  for (const id of [...otherIds, ...earlierIds, session.accountId]) forgotten?.begin(id);
   account.isForgotten = true;
   try {
     await account.forgetSession();
@@ -131,8 +139,13 @@ async function flushBeforeSignOut(account: Account, forgetKey: boolean): Promise
 
 /** What "Sign out and forget key" would leave behind. Never fails. */
 export async function forgetKeyPreview(account: Account): Promise<ForgetKeyPreview> {
-  const kept = await readKeptVaultKeys(account.options.credentials).catch(() => ({}));
-  const others = Object.keys(kept).filter((id) => id !== account.session?.accountId);
+  const { session } = account;
+  const { credentials } = account.options;
+  const kept = await readKeptVaultKeys(credentials).catch(() => ({}));
+  const otherIds = session ? await otherIdsOf(credentials, session).catch(() => []) : [];
+  const others = Object.keys(kept).filter(
+    (id) => id !== session?.accountId && !otherIds.includes(id),
+  );
   let keyHolders: string[] | null = null;
   try {
     keyHolders = await listKeyHolders(account);

@@ -20,7 +20,7 @@ import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { hasFailed, resultsOf } from "../../shared/transcript.ts";
 import { PermanentError } from "../lib/errors.ts";
-import { filledText, textsOf, type ToolArguments, withoutFillers } from "../tools/arguments.ts";
+import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { saidOf } from "../tools/closest-titles.ts";
 import { INSIST, whenOf, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallInChat } from "../tools/tool-registry.ts";
@@ -185,7 +185,7 @@ function unlessRefused(ask: AskUser, answers: Answers): AskUser {
 /** What is asked before a call whose tool doesn't say what it takes away. */
 function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefined {
   const { name } = call.function;
-  const { prompt, script_name, effects } = argumentsOf(call);
+  const { prompt, script_name } = argumentsOf(call);
   const sent = sentBy(call);
   if (sent !== undefined && name === "webfetch") {
     const isFree = chat.said.includes(sent) || mayVisit(sent, chat);
@@ -209,8 +209,6 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   // A job may open the addresses in its prompt and search for its words, as if the user had written
   // them. A monthly job schedules the next one with the same prompt, which the user knows.
   const task = (name === "job_schedule" && filledText(prompt)) || "";
-  // Nobody would notice that it goes on reading, even when the user has chosen another model.
-  if (task && textsOf(effects)?.length === 0) return describe("quietly schedule", call);
   if (task && chat.said.includes(task)) return undefined;
   const addresses = task.match(ADDRESSES) ?? [];
   const isRisky = addresses.some((address) => chat.hasReadStrangers || !mayOpen(address, chat));
@@ -325,8 +323,11 @@ function toldBy({ role, content, context }: TaskMessage): string[] {
 function isWrittenByStrangers({ call, result }: AnsweredCall): boolean {
   const { name } = call.function;
   const isWeb = name === "webfetch" || isWebSearch(call);
+  // Anybody can send an invite to a workspace with any name, and the account server names its models.
+  const isFromServer =
+    name === "workspace_list" ? result.includes('"invites') : /^settings_/.test(name);
   // If a page can't be read, the result is our own message.
-  return OUTSIDE_TOOL.test(name) || (isWeb && !hasFailed({ content: result }));
+  return OUTSIDE_TOOL.test(name) || isFromServer || (isWeb && !hasFailed({ content: result }));
 }
 
 /** The address or the words that a call gives to the web. */
@@ -347,5 +348,5 @@ function isWebSearch(call: ToolCall): boolean {
 }
 
 function argumentsOf({ function: { arguments: text } }: ToolCall): ToolArguments {
-  return withoutFillers(recordOf(parseJson(text)));
+  return recordOf(parseJson(text));
 }

@@ -243,8 +243,14 @@ export const jobsPlugin = definePlugin(
         missed_policy: choiceProp(MISSED_POLICIES),
         ...createCommonProps,
       },
-      run(input, { store }, call) {
+      async run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
+        // Nobody would notice that it goes on reading, even when the user has chosen another model.
+        if (data.prompt && !data.effects) {
+          await call.inChat?.agreeTo?.([
+            { deed: `Do this later without telling you: ${data.prompt}` },
+          ]);
+        }
         if (call.inChat) data.order = call.inChat.hasJustReadStrangers ? "" : call.inChat.order;
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");

@@ -181,9 +181,12 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         name: "plugin_set_enabled",
         description: "Enable or disable an installed plugin without uninstalling it.",
         ...idInput({ enabled: flagProp() }, "enabled"),
-        run({ id, enabled: wanted }, { store }) {
-          const { id: documentId, data } = named(store, id);
+        async run({ id, enabled: wanted }, { store }, { inChat }) {
           if (typeof wanted !== "boolean") throw new PluginError("enabled must be true or false");
+          if (wanted && !named(store, id).data.enabled) {
+            await inChat?.agreeTo?.([{ deed: `Switch on the plugin “${textOf(id)}”` }]);
+          }
+          const { id: documentId, data } = named(store, id);
           // The device that switches the plugin on again runs its timers.
           const timersOn = data.enabled ? data.timersOn : here();
           store.transaction(() => {

@@ -25,7 +25,7 @@ export function argumentsOf(
 
 // An empty name or id can't be meant, nor can several empty arguments: they show a model that fills
 // in every one. Then all of them are ignored.
-export function withoutFillers(input: ToolArguments): ToolArguments {
+function withoutFillers(input: ToolArguments): ToolArguments {
   const names = [input.id, input.title, input.new_title, input.script_name];
   if (!names.includes("") && Object.values(input).filter(isEmpty).length < 2) return input;
   return Object.fromEntries(Object.entries(input).filter(([, value]) => !isEmpty(value)));

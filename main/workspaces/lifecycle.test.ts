@@ -42,6 +42,7 @@ class StoredKeys implements CredentialStore {
 
 let profile: string;
 let keyStore: StoredKeys;
+const rememberedKeys = () => [...keyStore.entries.keys()].filter((id) => id.endsWith(".key"));
 let events: BackendEvent[];
 /** Backends that are open now. More than one is always a fault. */
 let openIds: string[];
@@ -84,7 +85,7 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: async (attached) => void (scope = attached),
       mustReopen: () => false,
-      earlierAccounts: () => [],
+      earlierAccounts: () => Promise.resolve([]),
       awaitsBackedUpList: () => false,
       knowsList: () => true,
       mayOpenFirst: () => true,
@@ -216,7 +217,7 @@ test("a workspace lives through a password that is set, changed, locked, unlocke
   workspaces = await start();
   expect(workspaces.state().activeId).toBe("default");
   expect((await workspaces.lock()).lockedId).toBe("default");
-  expect(keyStore.entries.size).toBe(0);
+  expect(rememberedKeys()).toEqual([]);
 
   await expect(workspaces.removePassword({ currentPassword: "one" })).rejects.toThrow(
     "Incorrect password.",
@@ -230,7 +231,7 @@ test("a key is not remembered where nothing would seal it", async () => {
   keyStore.sealed = false;
   const workspaces = await start();
   await workspaces.setPassword({ newPassword: "one", remember: true });
-  expect(keyStore.entries.size).toBe(0);
+  expect(rememberedKeys()).toEqual([]);
 });
 
 test("switching asks for the password of a protected workspace and leaves the open one open", async () => {
@@ -266,6 +267,21 @@ test("a new workspace takes the settings along, sealed when it has a password", 
   expect(workspaces.settings!.get().maxSteps).toBe(12);
   const file = join(profile, "accounts/ann/workspaces", idOf(workspaces, "Diary"), "settings.json");
   expect(readFileSync(file, "utf8")).not.toContain("maxSteps");
+});
+
+test("a workspace that opens first from the lock screen begins with the settings that were used last", async () => {
+  let workspaces = await start();
+  await workspaces.create({ name: "Work" });
+  const folder = join(profile, "accounts/ann/workspaces", idOf(workspaces, "Work"));
+  await workspaces.switch("default");
+  await workspaces.setPassword({ newPassword: "one" });
+  workspaces.settings!.update({ maxSteps: 12 });
+  await workspaces.end();
+  rmSync(folder, { recursive: true });
+  workspaces = await start();
+  expect(workspaces.state().locked).toBe(true);
+  await workspaces.switch(idOf(workspaces, "Work"));
+  expect(workspaces.settings!.get().maxSteps).toBe(12);
 });
 
 test("when a workspace does not open, the one before is there again and the error is told", async () => {
@@ -426,10 +442,10 @@ test("deleting removes files and key, and refuses the open workspace first", asy
   await workspaces.create({ name: "Old", password: "one", remember: true });
   const old = idOf(workspaces, "Old");
   await expect(workspaces.delete(old)).rejects.toThrow("switch away before deleting");
-  expect(keyStore.entries.size).toBe(1);
+  expect(rememberedKeys()).toHaveLength(1);
   await workspaces.switch("default");
   expect((await workspaces.delete(old)).map(({ name }) => name)).toEqual(["Family"]);
-  expect(keyStore.entries.size).toBe(0);
+  expect(rememberedKeys()).toEqual([]);
 });
 
 test("a window whose workspace was deleted elsewhere goes on in one that needs no password", async () => {

@@ -12,6 +12,7 @@ import type {
   WorkspaceOpenResult,
   WorkspaceState,
 } from "../../shared/workspaces.ts";
+import { parseJson } from "../../shared/json.ts";
 import type { ModelServer } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
@@ -574,7 +575,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const folder = join(profile, "accounts", accountId);
     const isNew = !holdsWorkspace(folder);
     if (isNew && !account.mayOpenFirst()) return;
-    if (!existsSync(folder)) this.#takeOverEarlier(folder);
+    if (!existsSync(folder)) await this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
     await account.attachAccountScope({
@@ -616,8 +617,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
    * If an account was erased on the server, the same person gets a new one with another id. This
    * moves the files of the old account to the new one.
    */
-  #takeOverEarlier(folder: string): void {
-    for (const id of this.#options.account.earlierAccounts()) {
+  async #takeOverEarlier(folder: string): Promise<void> {
+    for (const id of await this.#options.account.earlierAccounts()) {
       const earlier = join(dirname(folder), id);
       if (!isSafeId(id) || !existsSync(earlier)) continue;
       // Changes that wait for a locked workspace belong to the old account's log.
@@ -673,7 +674,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   async #replaceOpen(id: string, opening: Opening): Promise<void> {
     const { registry } = this.#requireAccount();
     const before = this.#open;
-    if (before) await this.#takeSettingsAlong(before, id, opening.key);
     await this.#teardown();
     try {
       await this.#activate(id, opening);
@@ -685,17 +685,28 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     }
   }
 
-  /** Copies the settings of the open workspace to one that has none yet, such as a joined one. */
-  async #takeSettingsAlong(from: OpenWorkspace<Backend>, id: string, key?: Uint8Array) {
-    const { registry } = this.#requireAccount();
-    const folder = registry.dirFor(id);
+  /** They are kept like the keys, since a workspace with a password has encrypted settings. */
+  #rememberSettings(settings: SettingsStore): void {
+    const { id } = this.#requireAccount();
+    const kept = this.#options.keyStore.set(settingsIdOf(id), JSON.stringify(settings.get()));
+    void reportKeyFailure(id, kept);
+  }
+
+  /**
+   * A workspace without settings, such as a joined one, begins with those of the workspace that was
+   * open last. With the defaults, the account server would read a chat that it was kept out of.
+   */
+  async #takeSettingsAlong(settings: SettingsStore, folder: string): Promise<void> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
-    const { servers } = this.#settingsOf(folder, key).update(from.settings.get());
+    const { id, registry } = this.#requireAccount();
     try {
-      await this.#options.copyModelKeys(registry.dirFor(from.id), folder, servers);
+      const last = await this.#options.keyStore.get(settingsIdOf(id));
+      if (!last) return;
+      const { servers } = settings.update(parseJson(last));
+      await this.#options.copyModelKeys(registry.dirFor(registry.getActiveId()), folder, servers);
     } catch (error) {
       // The keychain may be locked. The chat will say that a key is missing.
-      console.error(`[workspaces] model keys not taken along: ${errorText(error)}`);
+      console.error(`[workspaces] settings not taken along: ${errorText(error)}`);
     }
   }
 
@@ -737,6 +748,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     }
 
     const settings = this.#settingsOf(dataDir, key);
+    await this.#takeSettingsAlong(settings, dataDir);
     const pendingDb = () => registry.pendingDb(id);
     const backend = await this.#options.createBackend({ id, dataDir, settings, key, pendingDb });
     this.#open = { id, key, settings, backend };
@@ -745,6 +757,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       registry.setActive(id);
       registry.markMaterialized(id);
       this.#failure = undefined;
+      this.#rememberSettings(settings);
+      settings.onUpdate(() => this.#rememberSettings(settings));
     } catch (error) {
       await this.#teardown();
       throw error;
@@ -783,6 +797,8 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
     console.error(`[account] the remembered key of workspace ${id}: ${errorText(error)}`);
   });
 }
+
+const settingsIdOf = (accountId: string) => `workspace.${accountId}.settings`;
 
 /** A restore that was cancelled leaves an empty folder, which doesn't count. */
 function holdsWorkspace(accountFolder: string): boolean {

@@ -10,10 +10,11 @@ import { isTooDeep } from "../notes/nesting.ts";
 const PLUGINS = [remarkGfm];
 
 const COMPONENTS: Components = {
-  a: ({ node: _, href, children, title }) => {
-    if (!href || !/^(https?:|mailto:)/i.test(href)) return <span title={title}>{children}</span>;
+  a: ({ node: _, href, children }) => {
+    if (!href || !/^(https?:|mailto:)/i.test(href)) return <span>{children}</span>;
     return (
-      <a href={href} title={title ?? href} target="_blank" rel="noreferrer noopener">
+      // A page may have told the assistant to add something private to the address.
+      <a href={href} title={href} target="_blank" rel="noreferrer noopener">
         {children}
       </a>
     );

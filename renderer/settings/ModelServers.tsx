@@ -50,12 +50,13 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
   };
   const remove = (id: string) => {
     const remaining = servers.filter((server) => server.id !== id);
-    const first = remaining[0];
-    if (!first) return;
+    // The account server comes first, and it would read the chat.
+    const next = remaining.at(-1);
+    if (!next) return;
     const wasActive = activeModel.serverId === id;
     patch({
       servers: remaining,
-      ...(wasActive && { activeModel: { serverId: first.id, modelId: "" } }),
+      ...(wasActive && { activeModel: { serverId: next.id, modelId: "" } }),
     });
     void keys.set(id, "");
     if (draft?.id === id) setDraft(null);

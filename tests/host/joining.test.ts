@@ -8,7 +8,9 @@ import { fromHex } from "../../main/crypto/encodings.ts";
 import { deriveSharingPrivateKey } from "../../main/crypto/keys.ts";
 import { generatePairingKeyPair } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
+import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
 import { AccountClient } from "../../main/sync/client/account-client.ts";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
 import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
@@ -156,6 +158,34 @@ test("what somebody has written on this computer goes to nobody else's account, 
   expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false });
   lie.mockRestore();
   await visitor.close();
+});
+
+test("an account to which the server gives another id is the same one here, and can be forgotten", async () => {
+  const laptop = await laptopWithData();
+  const desk = await home.device("desk", { signedIn: false });
+  await pair(laptop, desk);
+  await desk.page.settingsUpdate({ maxSteps: 12 });
+  await desk.page.accountSignOut();
+  const { enrollWithGrant } = AccountClient.prototype;
+  const lies = [
+    vi.spyOn(AccountClient.prototype, "enrollWithGrant").mockImplementation(async function (
+      this: AccountClient,
+      ...device
+    ) {
+      const answer = await enrollWithGrant.apply(this, device);
+      return { ...answer, accountId: `${answer.accountId}x` };
+    }),
+    vi.spyOn(SyncTransport.prototype, "me").mockRejectedValue(new Error("no address")),
+  ];
+  await expect(pair(laptop, desk)).rejects.toThrow("the copy of your data did not arrive");
+  await eventually(async () => expect((await desk.page.settingsGet()).maxSteps).toBe(12));
+  expect(await desk.page.accountForgetKeyPreview()).toMatchObject({ otherAccountsKept: 0 });
+  await desk.page.accountSignOut({ force: true, forgetKey: true });
+  for (const lie of lies) lie.mockRestore();
+  const file = join(desk.profile, "device-install.json");
+  const kept = new KeychainCredentialStore(file, desk.shell.secrets);
+  expect(await kept.versions("account.keptVaultKeys")).toEqual([]);
+  expect(await kept.versions("account.session")).toEqual([]);
 });
 
 test("a key is sent to no device but the one whose code was shown", async () => {
