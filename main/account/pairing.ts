@@ -28,7 +28,6 @@ import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
 import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
-import { SyncTransport } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
@@ -282,10 +281,7 @@ export class DevicePairing {
     const installId = await account.installId();
     const device = { pairingId, grant, deviceName, devicePublicKey, installId };
     const result = await this.#client().enrollWithGrant(device);
-    const { email = null } = await new SyncTransport({ baseUrl: serverUrl, tokens: result })
-      .me()
-      .catch(() => ({ email: null }));
-    const identity = { email, devicePrivateKeyPem: privateKeyPem };
+    const identity = { email: received.email ?? null, devicePrivateKeyPem: privateKeyPem };
     const key = await keyToStore(account.options.credentials, result.accountId, received);
     if (key.vaultKeyHex !== received.vaultKeyHex) throw new Error(NO_NEWER_KEY);
     await account.adoptSession(result, { ...identity, key });

@@ -29,6 +29,7 @@ import {
   hasCode,
   mayOpen,
   maySend,
+  maySpellNote,
   mayTell,
   mayVisit,
   type KnownTexts,
@@ -188,11 +189,11 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   const { prompt, script_name } = argumentsOf(call);
   const sent = sentBy(call);
   if (sent !== undefined && name === "webfetch") {
-    const isFree = chat.said.includes(sent) || mayVisit(sent, chat);
+    const isFree = chat.said.includes(sent) || (!maySpellNote(chat) && mayVisit(sent, chat));
     return isFree ? undefined : `Open ${excerpt(sent, 300)}`;
   }
   if (sent !== undefined) {
-    return maySend(sent, chat)
+    return !maySpellNote(chat) && maySend(sent, chat)
       ? undefined
       : `Search the web for “${excerpt(sent, 300)}”, with words that may be private`;
   }

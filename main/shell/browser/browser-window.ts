@@ -12,7 +12,7 @@ import { Emitter } from "../emitter.ts";
 import type { HostMessage, PageMessage } from "../page/config.ts";
 import type { ChannelHandler, ShellWindow, WindowEvent, WindowOptions } from "../types.ts";
 import type { DevTools, Params } from "./devtools.ts";
-import { PAGE_ORIGIN } from "./profile.ts";
+import { PAGE_ORIGIN, WAITING_PAGE } from "./profile.ts";
 
 /** Receiving longer replies would block the page for a moment, so it fetches them like a file. */
 const LONG_REPLY = 200_000;
@@ -121,9 +121,12 @@ export class BrowserWindow implements ShellWindow {
     this.#devTools.trySend("Target.closeTarget", { targetId: this.targetId });
   }
 
-  /** Addresses on our own origin, such as a relative link in a note, don't exist. */
+  /**
+   * Addresses on our own origin, such as a relative link in a note, don't exist. During a slow start,
+   * the browser may still ask for the page with which the first window has opened.
+   */
   mayNavigate(url: string, newWindow: boolean): boolean {
-    if (URL.parse(url)?.origin === PAGE_ORIGIN) return false;
+    if (URL.parse(url)?.origin === PAGE_ORIGIN || url === WAITING_PAGE) return false;
     return this.options.onNavigate(url, newWindow) === "allow";
   }
 
