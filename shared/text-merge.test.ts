@@ -21,6 +21,11 @@ test.each([
   expect(mergeKeepingAll("a\nb\nc", mine, theirs)).toBe(merged);
 });
 
+test("two new amounts in one place never become a third", () => {
+  const lines = ["Pay 120 to Ann", "Pay €60 to Ann"];
+  expect(mergeKeepingAll("Pay 5 € to Ann", lines[1]!, lines[0]!)).toBe(lines.join("\n"));
+});
+
 test("a number on its way back is no other one than what it has grown to here", () => {
   expect(mergeKeepingAll("at 12.", "at 1234.", "at 123.")).toBe("at 1234.");
 });

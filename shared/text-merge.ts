@@ -343,10 +343,20 @@ function weightOf(marks: string, before: string): number {
 
 /** Undefined when both have rewritten the same words. */
 function mergeLetters(was: string, my: string, their: string): TextChange[] | undefined {
-  const changes = bringIn(was, my, their);
-  if (changes) return changes;
-  // If their changes find no place in this text, mine may find one in theirs: for instance words
-  // that they wrote among those deleted here.
+  const changes = bringIn(was, my, their) ?? bringInMirrored(was, my, their);
+  if (!changes) return undefined;
+  // "€60" and "120 €" must not become an amount that nobody has written.
+  const [known, merged] = [[was, my, their].join(" "), withChanges(my, changes)].map(
+    (text) => new Set(text.match(/\d+/g)),
+  );
+  return merged!.isSubsetOf(known!) ? changes : undefined;
+}
+
+/**
+ * If their changes find no place in this text, mine may find one in theirs: for instance words that
+ * they wrote among those deleted here.
+ */
+function bringInMirrored(was: string, my: string, their: string): TextChange[] | undefined {
   const mirrored = bringIn(was, their, my);
   return mirrored && editsOf(my, withChanges(their, mirrored));
 }

@@ -71,13 +71,8 @@ function mayRetellNote(text: string, { hasJustReadNotes, told, publicTexts }: Kn
   return hasJustReadNotes && ownWords.size > MAX_OWN_WORDS;
 }
 
-/** With more pages or searches, their choice could spell a password. */
-const MAX_SENT = 3;
-
-/** Whether a page may have given the model a word or a site for each letter of a note. */
-export function maySpellNote({ hasJustReadNotes, hasReadStrangers, sent }: KnownTexts): boolean {
-  return hasJustReadNotes && hasReadStrangers && new Set(sent).size > MAX_SENT;
-}
+/** With more pages of one site, the choice of links could spell a password. */
+const MAX_PAGES = 3;
 
 /** Whether the model may read this page, after the others that it has chosen. */
 export function mayVisit(address: string, texts: KnownTexts): boolean {
@@ -85,7 +80,7 @@ export function mayVisit(address: string, texts: KnownTexts): boolean {
   // A number that stands nowhere may be several codes in a row.
   const known = longWordsIn([...texts.told, ...texts.publicTexts]);
   const hasNewNumber = hasNumber(longWordsIn([decoded(address)]).difference(known));
-  return ofSite.size <= MAX_SENT && !hasNewNumber && mayOpen(address, texts);
+  return ofSite.size <= MAX_PAGES && !hasNewNumber && mayOpen(address, texts);
 }
 
 /** Whether this text has a number that only the user knows, or a password with one. */

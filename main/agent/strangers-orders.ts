@@ -29,7 +29,6 @@ import {
   hasCode,
   mayOpen,
   maySend,
-  maySpellNote,
   mayTell,
   mayVisit,
   type KnownTexts,
@@ -189,11 +188,11 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   const { prompt, script_name } = argumentsOf(call);
   const sent = sentBy(call);
   if (sent !== undefined && name === "webfetch") {
-    const isFree = chat.said.includes(sent) || (!maySpellNote(chat) && mayVisit(sent, chat));
+    const isFree = chat.said.includes(sent) || mayVisit(sent, chat);
     return isFree ? undefined : `Open ${excerpt(sent, 300)}`;
   }
   if (sent !== undefined) {
-    return !maySpellNote(chat) && maySend(sent, chat)
+    return maySend(sent, chat)
       ? undefined
       : `Search the web for “${excerpt(sent, 300)}”, with words that may be private`;
   }
@@ -325,8 +324,9 @@ function isWrittenByStrangers({ call, result }: AnsweredCall): boolean {
   const { name } = call.function;
   const isWeb = name === "webfetch" || isWebSearch(call);
   // Anybody can send an invite to a workspace with any name, and the account server names its models.
-  const isFromServer =
-    name === "workspace_list" ? result.includes('"invites') : /^settings_/.test(name);
+  const isFromServer = name.startsWith("workspace_")
+    ? result.includes("invite")
+    : name.startsWith("settings_");
   // If a page can't be read, the result is our own message.
   return OUTSIDE_TOOL.test(name) || isFromServer || (isWeb && !hasFailed({ content: result }));
 }

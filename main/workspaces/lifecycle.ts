@@ -699,8 +699,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   async #takeSettingsAlong(settings: SettingsStore, folder: string): Promise<void> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
     const { id, registry } = this.#requireAccount();
+    const { account, keyStore } = this.#options;
     try {
-      const last = await this.#options.keyStore.get(settingsIdOf(id));
+      const ids = [id, ...(await account.earlierAccounts())];
+      const kept = await Promise.all(ids.map((each) => keyStore.get(settingsIdOf(each))));
+      const last = kept.find(Boolean);
       if (!last) return;
       const { servers } = settings.update(parseJson(last));
       await this.#options.copyModelKeys(registry.dirFor(registry.getActiveId()), folder, servers);

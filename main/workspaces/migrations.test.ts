@@ -73,7 +73,6 @@ function expectSplit(root: string) {
   ]);
   expect(readJson(root, "workspace-keys.json")["workspace.ann.a1.key"]).toBe("sealed-a1");
   expect(readJson(root, "device-install.json")["account.session"]).toBe("session of a2");
-  expect(existsSync(join(root, "workspaces/a1/documents.db"))).toBe(true);
   expect(existsSync(join(root, "workspaces.json"))).toBe(false);
 }
 
@@ -106,6 +105,15 @@ test("killed at any moment, the split of an old profile is carried through at th
     migrateToAccountScoped(folder);
     expectSplit(folder);
   }
+});
+
+test("one start after the split, what was copied is no longer there twice", () => {
+  const root = aFolder(oldProfile);
+  migrateToAccountScoped(root);
+  expect(readdirSync(join(root, "workspaces")).sort()).toEqual(["a1", "a2", "b1"]);
+  rmSync(join(root, "accounts/bob/workspaces/b1"), { recursive: true });
+  migrateToAccountScoped(root);
+  expect(readdirSync(join(root, "workspaces"))).toEqual(["b1"]);
 });
 
 test("a copy that an earlier version left half made is made again", () => {

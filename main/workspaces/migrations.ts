@@ -79,6 +79,7 @@ export function adoptFlatFiles(root: string, writeRegistry: () => void): void {
 export function migrateToAccountScoped(root: string): void {
   migrateSessionToDevice(root);
   const registryFile = join(root, REGISTRY_FILE);
+  deleteCopied(root, readRegistry(`${registryFile}.v1`));
   const registry = readRegistry(registryFile);
   if (!registry || registry.workspaces.length === 0) return;
   if (typeof registry.version === "number" && registry.version >= V2_VERSION) return;
@@ -111,6 +112,18 @@ export function migrateToAccountScoped(root: string): void {
     });
   }
   renameSync(registryFile, `${registryFile}.v1`);
+}
+
+/**
+ * Since the last start, the copies are in use. Nobody would expect another one that stays readable
+ * after the workspace has got a password, or after the user has forgotten the key.
+ */
+function deleteCopied(root: string, old: OldRegistry | undefined): void {
+  for (const { id, accountId } of old?.workspaces ?? []) {
+    if (!isSafeId(id) || !isSafeId(accountId)) continue;
+    const isCopied = existsSync(join(root, "accounts", accountId, "workspaces", id));
+    if (isCopied) rmSync(join(root, "workspaces", id), { recursive: true, force: true });
+  }
 }
 
 /**
