@@ -1,10 +1,23 @@
 // Takes the numbers out of markdown lists and puts them back. A new item changes every number below
-// it, and these would look like changed words when two versions are compared.
+// it, and these would look like changed words when two versions are compared. In many languages
+// "13. Mai" looks like an item too. Its number is a day, which never changes by itself.
 
 /** Replaces a number that is one more than the item before. Nobody can type this character. */
 export const NEXT = "\u{10FFFD}";
 /** An empty item may have no space after its number. */
 const ITEM = /^([ \t>]*)(\d{1,9}|\u{10FFFD})([.)])(?!\S)/u;
+/** In German, Danish, Norwegian, Finnish, Czech and Slovak. "Jan" without a dot is a name. */
+const MONTHS = [
+  "[Jj]anuar|Jänner|[Ff]ebruar|März|marts|mars|[Aa]pril|[Mm]ai|maj|[Jj]uni|[Jj]uli|[Aa]ugust",
+  "[Ss]eptember|[Oo]ktober|[Nn]ovember|Dezember|december|desember",
+  "(?:[Jj]an|[Ff]eb|[Mm]ar|[Aa]pr|[Jj]un|[Jj]ul|[Aa]ug|[Ss]ept?|[Oo]kt|[Nn]ov|Dez|dec|des)\\.",
+  "(?:tammi|helmi|maalis|huhti|touko|kesä|heinä|elo|syys|loka|marras|joulu)kuuta",
+  "ledna|února|března|dubna|května|června|července|srpna|září|října|listopadu|prosince",
+  "januára|februára|marca|apríla|mája|júna|júla|augusta|septembra|októbra|novembra|decembra",
+  "(?:[1-9]|1[0-2])\\.",
+].join("|");
+/** Before the month there may be a checkbox, or the signs of bold words. */
+const DAY = new RegExp(`(\\d\\d?)[.)] +(?:\\[.\\] +)?[*_]*(?:${MONTHS})(?![\\p{L}\\d])`, "uy");
 const NEXT_OR_ITEM = /^[ \t>]*(?:\d|\u{10FFFD})/mu;
 
 /** A number that was replaced, and where its replacement stands. */
@@ -12,6 +25,12 @@ export interface TakenNumber {
   at: number;
   length: number;
   number: string;
+}
+
+/** The day with which the text begins at this place, as in "13. Mai". */
+export function dayAt(text: string, at: number): string | undefined {
+  DAY.lastIndex = at;
+  return DAY.exec(text)?.[1];
 }
 
 /** The text with stand-ins for the numbers that merely count up, and those numbers in order. */
@@ -67,7 +86,8 @@ function renumbered(
       continue;
     }
     const next = (last.get(list) ?? 0) + 1;
-    const number = numberOf(written!, next, result.length + list.length);
+    const number =
+      dayAt(line, list.length) ?? numberOf(written!, next, result.length + list.length);
     last.set(list, written === NEXT || number === NEXT ? next : Number(written));
     result += indent! + number + sign! + line.slice(marker!.length);
   }

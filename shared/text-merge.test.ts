@@ -121,6 +121,15 @@ test("an item that is still empty counts in a numbered list", () => {
   ).toBe("1. Ham\n2. Milk\n3. Tea\n4. Eggs");
 });
 
+test.each(["Mai", "maj", "toukokuuta", "května", "5."])(
+  "two appointments on 15. %s both stay on that day",
+  (month) => {
+    const days = `13. ${month} A\n14. ${month} B\n`;
+    const [mine, theirs] = ["C", "D"].map((words) => `15. ${month} ${words}\n`);
+    expect(mergeKeepingAll(days, days + mine, days + theirs)).toBe(days + theirs + mine);
+  },
+);
+
 test("a numbered list in a quote counts on, and by itself", () => {
   const note = (...items: string[]) =>
     `1. Shop\n${items.map((item, at) => `   > ${at + 1}. ${item}\n   >\n`).join("")}\n   > 1. Bus\n2. Cook`;

@@ -11,6 +11,7 @@ import { gfm } from "micromark-extension-gfm";
 // For the type of `hChildren`.
 import type {} from "react-markdown";
 import { visit } from "unist-util-visit";
+import { remarkItemDays } from "./item-days.ts";
 import { noteMath } from "./note-math.ts";
 
 /** The types of callouts that the editor offers. When reading, any word is accepted. */
@@ -110,6 +111,7 @@ export function parseMarkdown(markdown: string): Root {
   });
   remarkCellPipes(tree);
   remarkTaskMarkers(tree);
+  remarkItemDays(tree, markdown);
   remarkSoftBreak(tree);
   return tree;
 }

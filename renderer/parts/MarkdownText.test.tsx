@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { mountPage } from "../../tests/stand-ins/page.tsx";
+import { NoteMarkdown } from "../notes/render/NoteMarkdown.tsx";
 import { MarkdownText } from "./MarkdownText.tsx";
 
 async function drawn(text: string): Promise<HTMLElement> {
@@ -28,6 +29,13 @@ test("nothing a model writes runs, loads or leads into the application", async (
     ["web", "https://example.com"],
     ["me@example.com", "mailto:me@example.com"],
   ]);
+});
+
+test("an answer and a note show the days that are written there", async () => {
+  const text = "13. Mai A\n20. Mai B";
+  for (const page of [await drawn(text), (await mountPage(<NoteMarkdown text={text} />)).root]) {
+    expect([...page.querySelectorAll("li")].map(({ value }) => value)).toEqual([13, 20]);
+  }
 });
 
 test("an answer that is still growing is drawn as far as it goes", async () => {

@@ -5,9 +5,10 @@ import { memo, type ComponentProps } from "react";
 import ReactMarkdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { withoutData } from "../../shared/long-addresses.ts";
+import { remarkItemDays } from "../notes/item-days.ts";
 import { isTooDeep } from "../notes/nesting.ts";
 
-const PLUGINS = [remarkGfm];
+const PLUGINS = [remarkGfm, () => remarkItemDays];
 
 const COMPONENTS: Components = {
   a: ({ node: _, href, children }) => {

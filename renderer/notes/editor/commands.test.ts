@@ -158,6 +158,7 @@ describe("toolbar actions", () => {
 describe("keys", () => {
   const cases: [name: string, key: string, before: string, after: string][] = [
     ["what follows a done task is still to do", "Enter", "- [x] a¦", "- [x] a\n- [ ] ¦"],
+    ["a new day changes no other", "Enter", "4. Mai a¦\n5. Mai b", "4. Mai a\n5. ¦\n5. Mai b"],
     ["an empty last item leaves the list", "Enter", "- a\n- ¦", "- a\n\n¦"],
     ["an empty only item goes with its list", "Backspace", "- ¦", "¦"],
     ["text after a list goes onto its last item", "Backspace", "- a\n- b\n\n# ¦c", "- a\n- b¦c"],

@@ -13,6 +13,7 @@ import type {
 } from "mdast";
 import { Mark, type Attrs, type Node } from "prosemirror-model";
 import { visit } from "unist-util-visit";
+import { numberOf } from "../item-days.ts";
 import {
   calloutDefaultTitle,
   parseMarkdown,
@@ -121,7 +122,8 @@ function listToPM(list: List, definitions: Definitions): Node {
   const items = list.children.map((item) => {
     const content = blocksToPM(item.children, definitions);
     if (content[0]?.type.name !== "paragraph") content.unshift(paragraph());
-    return create("list_item", { checked: item.checked ?? null }, content);
+    const attrs = { checked: item.checked ?? null, day: numberOf(item) };
+    return create("list_item", attrs, content);
   });
   const tight = !isSpread(list);
   return list.ordered

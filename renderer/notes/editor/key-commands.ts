@@ -92,8 +92,11 @@ export const lineInPlace: Command = (state, dispatch) => {
 export const splitListItemTask: Command = (state, dispatch) => {
   const item = findAround(state.selection.$from, "list_item");
   if (!item) return false;
-  const isTask = item.node.attrs["checked"] !== null;
-  const split = splitListItem(nodes["list_item"]!, isTask ? { checked: false } : undefined);
+  const { checked, day } = item.node.attrs as { checked: boolean | null; day: number | null };
+  // Enter at the start of a day moves the whole line down.
+  const later = state.selection.$from.parentOffset ? 1 : 0;
+  const next = { checked: checked === null ? null : false, day: day && day + later };
+  const split = splitListItem(nodes["list_item"]!, next);
   const splitTask = followedBy(split, (tr) => {
     // After an empty nested item, the new item belongs to the outer list.
     const added = findAround(tr.selection.$from, "list_item");

@@ -1,3 +1,4 @@
+import { DOMSerializer } from "prosemirror-model";
 import { splitListItem } from "prosemirror-schema-list";
 import { EditorState, Selection, TextSelection } from "prosemirror-state";
 import { expect, test } from "vitest";
@@ -19,6 +20,19 @@ test("only what was changed is written anew", () => {
   const other = doc.copy(doc.content.replaceChild(1, paragraph("B")));
   expect(text.write(other)).toBe("* one\n* two\n\nB\n\n_text_ here\n");
   expect(new NoteText().read(source).eq(mdToDoc(source))).toBe(true);
+});
+
+test("each appointment keeps its day when others come and go", () => {
+  const text = new NoteText();
+  const doc = text.read("30. April A\n2. Mai B\n5. Mai C\n6. D\n");
+  const page = DOMSerializer.fromSchema(noteSchema).serializeFragment(doc.content);
+  const shown = [...page.querySelectorAll("li")].map(({ value }) => value);
+  expect(shown).toEqual([30, 2, 5, 0]);
+
+  const { tr } = EditorState.create({ doc });
+  expect(text.write(tr.delete(1, 1 + doc.child(0).child(0).nodeSize).doc)).toBe(
+    "2. Mai B\n5. Mai C\n6. D\n",
+  );
 });
 
 test("a blank typed at the end of a note is there on coming back, until it is taken away", () => {
@@ -139,7 +153,17 @@ test("a note read passage by passage is the note read at once", () => {
 
 test("blocks that come, go and move leave the others as they are", () => {
   const passages = [
-    ...["text\nmore", "- a\n- b", "* c\n\n  d", "3) z", "a\n===", "```\nb\n```", "    c", "> q"],
+    ...[
+      "text\nmore",
+      "- a\n- b",
+      "* c\n\n  d",
+      "3) z",
+      "4. Mai\n9. Mai",
+      "a\n===",
+      "```\nb\n```",
+      "    c",
+      "> q",
+    ],
     ...["> [!tip] t\n> u", "|a|\n|-|", "$$\nx\n$$", "<div>\nd\n</div>", "***", "_e_ __s__"],
     ...["[l]: /x", "see [l] ![i][l]", "note[^1]", "[^1]: foot"],
   ];

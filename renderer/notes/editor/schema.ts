@@ -156,22 +156,24 @@ const blocks: Record<string, NodeSpec> = {
 
   list_item: {
     content: "paragraph block*",
-    attrs: { checked: { default: null } },
+    attrs: { checked: { default: null }, day: { default: null } },
     defining: true,
     parseDOM: [
       {
         tag: "li",
         getAttrs: (element) => {
           const checked = element.getAttribute("data-checked");
-          return { checked: checked === null ? null : checked === "true" };
+          const day = Number(element.dataset["day"]) || null;
+          return { checked: checked === null ? null : checked === "true", day };
         },
       },
       { tag: `span[${TASK_SIGN}]`, ignore: true },
     ],
     toDOM: (node) => {
-      const checked = node.attrs["checked"] as boolean | null;
-      if (checked === null) return ["li", 0];
-      return ["li", { "data-checked": String(checked), class: "task-list-item" }, 0];
+      const { checked, day } = node.attrs as { checked: boolean | null; day: number | null };
+      const number = { "data-day": day, value: day };
+      if (checked === null) return ["li", number, 0];
+      return ["li", { ...number, "data-checked": String(checked), class: "task-list-item" }, 0];
     },
   },
 

@@ -32,6 +32,7 @@ import {
 } from "mdast-util-to-markdown";
 import type { Mark, MarkType, Node } from "prosemirror-model";
 import { SKIP, visit } from "unist-util-visit";
+import { numberOf } from "../item-days.ts";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
 import { noteSchema, textAttr } from "./schema.ts";
@@ -205,13 +206,17 @@ function calloutToMdast(callout: Node): Blockquote {
 
 function listToMdast(node: Node): List {
   const spread = node.attrs["tight"] !== true;
+  let number = (Number(node.attrs["start"]) || 1) - 1;
   const list: List = {
     type: "list",
     spread,
-    children: node.children.map((item) => itemToMdast(item, spread)),
+    children: node.children.map((item) => {
+      number = (item.attrs["day"] as number | null) ?? number + 1;
+      return { ...itemToMdast(item, spread), data: { hProperties: { value: String(number) } } };
+    }),
   };
   if (node.type.name === "bullet_list") return { ...list, ordered: false };
-  return { ...list, ordered: true, start: Number(node.attrs["start"]) || 1 };
+  return { ...list, ordered: true, start: numberOf(list.children[0]!) };
 }
 
 function itemToMdast(item: Node, spread: boolean): ListItem {
@@ -526,6 +531,11 @@ const WRITER: Options = {
     },
   ],
   handlers: {
+    listItem: (item: ListItem, list, state, info) => {
+      const alone = { ...(list as List), start: numberOf(item), children: [item] };
+      return defaultHandlers.listItem(item, alone, state, info);
+    },
+
     break: (node: Break) => (node.data?.hard ? "\\\n" : "\n"),
 
     rawInline: handler<RawInline>(

@@ -21,6 +21,7 @@ import { remarkNoteMath } from "../note-math.ts";
 import { whenVisible } from "../editor/views/when-visible.ts";
 import { Boundary } from "../../parts/Boundary.tsx";
 import { Notice } from "../../parts/Notice.tsx";
+import { remarkItemDays } from "../item-days.ts";
 import { isTooDeep } from "../nesting.ts";
 import { inPortions } from "../portions.ts";
 import "../note-page.css";
@@ -48,6 +49,7 @@ const REMARK: Options["remarkPlugins"] = [
   remarkNoteMath,
   () => remarkCellPipes,
   () => remarkTaskMarkers,
+  () => remarkItemDays,
   remarkCallouts,
   remarkWikiLink,
   () => remarkSoftBreak,
@@ -81,15 +83,16 @@ const placed = (Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6" | "p" | "li") =>
   function Placed({
     node,
     className,
+    value,
     children,
-  }: Pick<Drawn<"p">, "node" | "className" | "children">) {
+  }: Pick<Drawn<"li">, "node" | "className" | "value" | "children">) {
     const start = useContext(PieceStart);
     const offset = node?.position?.start.offset;
     const place = (block: Element | null) => {
       if (block && offset !== undefined) blockStarts.set(block, start + offset);
     };
     return (
-      <Tag ref={place} className={className}>
+      <Tag ref={place} className={className} {...(value && { value })}>
         {children}
       </Tag>
     );

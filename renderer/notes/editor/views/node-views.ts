@@ -45,6 +45,8 @@ export const TASK_CHECK = "zuravu-pm-task-check";
 
 function listItemView(item: Node): NodeView {
   const dom = document.createElement("li");
+  const day = item.attrs["day"] as number | null;
+  if (day) dom.value = day;
   if (item.attrs["checked"] === null) return { dom, contentDOM: dom };
 
   dom.className = "task-list-item";
@@ -57,7 +59,7 @@ function listItemView(item: Node): NodeView {
   dom.append(box, contentDOM);
   const update = (node: Node) => {
     const checked = node.attrs["checked"] as boolean | null;
-    if (checked === null) return false;
+    if (checked === null || node.attrs["day"] !== day) return false;
     box.checked = checked;
     box.dataset["checked"] = dom.dataset["checked"] = String(checked);
     return true;
