@@ -21,9 +21,11 @@ test.each([
   expect(mergeKeepingAll("a\nb\nc", mine, theirs)).toBe(merged);
 });
 
-test("two new amounts in one place never become a third", () => {
-  const lines = ["Pay 120 to Ann", "Pay €60 to Ann"];
-  expect(mergeKeepingAll("Pay 5 € to Ann", lines[1]!, lines[0]!)).toBe(lines.join("\n"));
+test.each([
+  { base: "Pay 5 € to Ann", mine: "Pay €60 to Ann", theirs: "Pay 120 to Ann" },
+  { base: "Dose 2 x 50 mg", mine: "Dose 3 x 50 mg", theirs: "Dose 2 x 100 mg" },
+])("$mine and $theirs make no third amount", ({ base, mine, theirs }) => {
+  expect(mergeKeepingAll(base, mine, theirs)).toBe(`${theirs}\n${mine}`);
 });
 
 test("a number on its way back is no other one than what it has grown to here", () => {

@@ -344,12 +344,22 @@ function weightOf(marks: string, before: string): number {
 /** Undefined when both have rewritten the same words. */
 function mergeLetters(was: string, my: string, their: string): TextChange[] | undefined {
   const changes = bringIn(was, my, their) ?? bringInMirrored(was, my, their);
-  if (!changes) return undefined;
-  // "€60" and "120 €" must not become an amount that nobody has written.
-  const [known, merged] = [[was, my, their].join(" "), withChanges(my, changes)].map(
-    (text) => new Set(text.match(/\d+/g)),
-  );
-  return merged!.isSubsetOf(known!) ? changes : undefined;
+  return changes && !mixesFigures(was, my, their, withChanges(my, changes)) ? changes : undefined;
+}
+
+const FIGURES = /(?<![\p{L}\d])\d+(?:[.,:]\d+)*/gu;
+
+/**
+ * Whether the merged text has amounts that nobody has written: "€60" and "120" must not become "12060",
+ * nor "3 x 50 mg" and "2 x 100 mg" a dose of "3 x 100 mg".
+ */
+function mixesFigures(...texts: [was: string, my: string, their: string, merged: string]): boolean {
+  const [before, mine, theirs, now] = texts.map((text): string[] => text.match(FIGURES) ?? []);
+  const known = [...before!, ...mine!, ...theirs!];
+  if (!now!.every((figure) => known.includes(figure))) return true;
+  // Both may add words with a number, and the cells of a table have nothing to do with each other.
+  if (!before!.length || /^\s*\|/.test(texts[0])) return false;
+  return ![mine, theirs].some((figures) => String(figures) === String(now));
 }
 
 /**

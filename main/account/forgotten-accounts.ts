@@ -42,9 +42,9 @@ export class ForgottenAccounts {
     const { credentials, workspaceKeys } = this.#options;
     const ids = this.#read();
     const isOnlyAccount = this.#folders().every((id) => ids.includes(id));
-    // Damaged files were set aside with the keys in them.
+    // Damaged files were set aside with the keys in them, and earlier versions left whole workspaces.
     const aside = ids.length > 0 && isOnlyAccount ? readdirSync(this.#options.profile) : [];
-    for (const name of aside.filter((one) => one.includes(".unreadable-")))
+    for (const name of aside.filter((one) => /\.unreadable-|^workspaces(\.json|$)/.test(one)))
       rmSync(join(this.#options.profile, name), { recursive: true, force: true });
     for (const id of ids) {
       await deleteVaultKeys(credentials, id, { isOnlyAccount });

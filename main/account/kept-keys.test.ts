@@ -87,7 +87,7 @@ test.each(cases)(
             get: async (id: string) => (id === "account.vaultKey.old" ? "f" : undefined),
             versions: async () => [{ secret: JSON.stringify(kept) }],
           } as unknown as KeyStore,
-          hasFilesOf: () => hasFiles,
+          hasFilesOf: (id) => id !== session.accountId || hasFiles,
           confirm: async ({ text }) => questions.push(text) > 0 && isAgreed,
         },
         { server: "http://home.example", email: null, ...session } as AccountSession,

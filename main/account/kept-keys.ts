@@ -98,7 +98,7 @@ export async function claimNotesHere(
   const hasFiles = hasFilesOf(accountId);
   const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
     ([id, { label, server = here }]) =>
-      id !== accountId && label !== null && label === email && server === here,
+      id !== accountId && hasFilesOf(id) && label !== null && label === email && server === here,
   );
   // The server may have named this address for somebody else who had joined here by a link.
   const confirmed = named.filter(([, list]) => list.confirmed === email);

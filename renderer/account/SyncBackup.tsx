@@ -129,8 +129,9 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
     >
       <p>
         Choose a passphrase for this file. <b>Leave it blank</b> to write plain, readable JSON
-        instead — no encryption, openable in any editor. Anybody could change that file, so scripts
-        and plugins don’t come back from it.
+        instead — no encryption, openable in any editor. Whoever has that file can also find what
+        you have erased from your notes. Anybody could change it, so scripts and plugins don’t come
+        back from it.
       </p>
       <PasswordInput
         autoFocus

@@ -34,7 +34,9 @@ export function snapshotPayload(
     log: engine.logName,
     upToSeq: database.getCursor("changeCursor"),
     createdAt: new Date(now()).toISOString(),
-    docs: [...database.states(), ...uncapturedStates(engine)].map(({ docId, state }) => {
+    docs: [...database.states(), ...uncapturedStates(engine)].flatMap(({ docId, state }) => {
+      // Whoever gets a readable file could read what was deleted.
+      if (readable && database.isDeleted(docId)) return [];
       const wasNeverShared = isPast(engine, docId);
       return { docId, state: toBase64(state), ...(wasNeverShared && { wasNeverShared }) };
     }),

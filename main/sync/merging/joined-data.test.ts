@@ -88,7 +88,9 @@ const alarm = (hour: number, minute: number, status = "enabled") => ({
 const times = [
   { type: "event", was: event(10, 11), one: event(10, 13), other: event(15, 16) },
   { type: "event", was: event(10, 11), one: event(8, 11), other: event(15, 16) },
+  { type: "event", was: event(13, 15), one: event(13, 14), other: event(14, 15) },
   { type: "alarm", was: alarm(7, 0), one: alarm(6, 30), other: alarm(7, 45) },
+  { type: "alarm", was: alarm(7, 0), one: alarm(7, 45), other: alarm(8, 0) },
 ];
 
 test.each(times)("no $type gets a time that nobody set", async ({ type, was, one, other }) => {

@@ -154,12 +154,8 @@ function withFieldsWhole(
 ): DocumentData {
   const isSame = (one: DocumentData, other: DocumentData, of = fields) =>
     of.every((field) => isDeepStrictEqual(one[field], other[field]));
-  const isDisputed = fields.some(
-    (field) =>
-      !isSame(mine, theirs, [field]) &&
-      !isSame(mine, base, [field]) &&
-      !isSame(theirs, base, [field]),
-  );
+  // Also if one has set the hour, and the other the minutes.
+  const isDisputed = !isSame(mine, theirs) && !isSame(mine, base) && !isSame(theirs, base);
   if (!isDisputed || isSame(merged, mine) || isSame(merged, theirs)) return merged;
   if (theirsWin) return withFieldsOf(merged, theirs, fields);
 
