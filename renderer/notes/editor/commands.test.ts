@@ -226,6 +226,7 @@ describe("typed markdown", () => {
     ["[ ] a", "¦", "[ ] a¦"],
     ["3. c", "1. a\n2. b\n\n¦", "1. a\n2. b\n3. c¦"],
     ["5. c", "1. a\n2. b\n\n¦", "1. a\n2. b\n\n5) c¦"],
+    ["20. Mai b", "13. Mai a\n14. ¦", "13. Mai a\n20. Mai b¦"],
     ["> [!tip] a", "¦", "> > [!tip] a¦"],
     [">[!Tip] a", "¦", "> [!tip] a¦"],
     [">[!nothing] a", "¦", "\\>\\[!nothing] a¦"],

@@ -17,6 +17,7 @@ import {
 } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import { CALLOUT_TYPES } from "../markdown-kit.ts";
+import { dayAt } from "../../../shared/list-numbers.ts";
 import { writeAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
 import { noteSchema } from "./schema.ts";
@@ -77,7 +78,13 @@ const secondMarker = new InputRule(/^(?:[-*]|\d+\.)\s$/, (state, [typed], start,
   const $start = state.doc.resolve(start);
   const isInItem = $start.node(-1).type === nodes["list_item"] && $start.index(-1) === 0;
   const list = nodes[/\d/.test(typed) ? "ordered_list" : "bullet_list"];
-  return isInItem && $start.node(-2).type === list ? state.tr.delete(start, end) : null;
+  if (!isInItem || $start.node(-2).type !== list) return null;
+  const tr = state.tr.delete(start, end);
+  const above = $start.node(-2).maybeChild($start.index(-2) - 1)?.textContent;
+  // Below "13. Mai", somebody who types "20." means that day.
+  return dayAt(`${typed}${above}`, 0)
+    ? tr.setNodeAttribute($start.before(-1), "day", parseInt(typed, 10))
+    : tr;
 });
 
 const calloutMarker = new InputRule(/^>?\s?\[!(\w+)\]\s$/, (state, match, start, end) => {
