@@ -514,6 +514,9 @@ function collide(was: string, a: Edit, b: Edit): boolean {
   if (first.to !== second.from || (first.from === first.to && second.from === second.to)) {
     return false;
   }
+  // Both write where only a line break was between them, so their lines would run into each other.
+  const between = was.slice(first.from, first.to) + was.slice(second.from, second.to);
+  if (/\n/.test(between) && /\S$/.test(first.insert) && /^\S/.test(second.insert)) return true;
   // One edit removes letters, the other adds some to the same word.
   const before = first.from < first.to ? was.slice(first.from, first.to) : first.insert;
   const after = second.from < second.to ? was.slice(second.from, second.to) : second.insert;

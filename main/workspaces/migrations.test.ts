@@ -107,13 +107,15 @@ test("killed at any moment, the split of an old profile is carried through at th
   }
 });
 
-test("one start after the split, what was copied is no longer there twice", () => {
+test("no workspace stays in the old place as well, also if an earlier version has copied it", () => {
   const root = aFolder(oldProfile);
   migrateToAccountScoped(root);
-  expect(readdirSync(join(root, "workspaces")).sort()).toEqual(["a1", "a2", "b1"]);
-  rmSync(join(root, "accounts/bob/workspaces/b1"), { recursive: true });
+  expect(readdirSync(join(root, "workspaces"))).toEqual([]);
+  cpSync(join(root, "accounts/ann/workspaces/a1"), join(root, "workspaces/a1"), {
+    recursive: true,
+  });
   migrateToAccountScoped(root);
-  expect(readdirSync(join(root, "workspaces"))).toEqual(["b1"]);
+  expect(readdirSync(join(root, "workspaces"))).toEqual([]);
 });
 
 test("a copy that an earlier version left half made is made again", () => {

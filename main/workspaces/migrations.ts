@@ -1,8 +1,8 @@
 // Converts profiles of earlier versions. If a step is interrupted, the old files are still there, and
 // the next start repeats it.
 
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { recordOf } from "../../shared/json.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId, readJson, writeJson } from "../lib/files.ts";
@@ -20,7 +20,7 @@ const MIGRATE_FILES = [
 const DB_SUFFIXES = ["", "-wal", "-shm"];
 const MIGRATE_DIRS = ["google-calendar"];
 /** The search index is created again from the documents. */
-const REBUILT_NOT_COPIED = ["search.db", "search.db-wal", "search.db-shm"];
+const REBUILT = ["search.db", "search.db-wal", "search.db-shm"];
 
 export const REGISTRY_FILE = "workspaces.json";
 /** The version of a list that belongs to one account. */
@@ -102,7 +102,7 @@ export function migrateToAccountScoped(root: string): void {
       workspaces.map(({ id }) => id),
     );
     for (const { id } of workspaces) {
-      copyWorkspace(join(root, "workspaces", id), join(accountRoot, "workspaces", id), id);
+      moveWorkspace(join(root, "workspaces", id), join(accountRoot, "workspaces", id));
     }
     const keepsActive = workspaces.some(({ id }) => id === registry.activeId);
     writeJson(join(accountRoot, REGISTRY_FILE), {
@@ -111,13 +111,13 @@ export function migrateToAccountScoped(root: string): void {
       workspaces,
     });
   }
-  renameSync(registryFile, `${registryFile}.v1`);
+  // Its names would outlast the accounts. What belongs to none stays, with the list.
+  const isEmpty = registry.workspaces.every(({ accountId }) => isSafeId(accountId));
+  if (isEmpty) rmSync(registryFile);
+  else renameSync(registryFile, `${registryFile}.v1`);
 }
 
-/**
- * Since the last start, the copies are in use. Nobody would expect another one that stays readable
- * after the workspace has got a password, or after the user has forgotten the key.
- */
+/** Earlier versions copied the workspaces, and left the old ones there. */
 function deleteCopied(root: string, old: OldRegistry | undefined): void {
   for (const { id, accountId } of old?.workspaces ?? []) {
     if (!isSafeId(id) || !isSafeId(accountId)) continue;
@@ -188,29 +188,15 @@ function refileRememberedKeys(root: string, accountId: string, workspaceIds: str
   }
 }
 
-/** The copy gets its name only when it is complete. */
-function copyWorkspace(from: string, to: string, id: string): void {
-  if (!existsSync(from) || (existsSync(to) && isIntact(from, to))) return;
-  const partial = join(dirname(to), `.${id}.partial`);
-  rmSync(partial, { recursive: true, force: true });
-  cpSync(from, partial, {
-    recursive: true,
-    filter: (source) => !REBUILT_NOT_COPIED.includes(basename(source)),
-  });
-  if (!isIntact(from, partial)) {
-    throw new Error(
-      `workspace migration aborted: documents.db for ${id} did not copy intact; profile left in place`,
-    );
-  }
+/**
+ * A copy would stay readable after the workspace has got a password, or after the user has forgotten
+ * the key. Earlier versions have made one, which may be incomplete.
+ */
+function moveWorkspace(from: string, to: string): void {
+  if (!existsSync(from)) return;
+  for (const name of REBUILT) rmSync(join(from, name), { force: true });
   rmSync(to, { recursive: true, force: true });
-  renameSync(partial, to);
-}
-
-function isIntact(from: string, copy: string): boolean {
-  const [original, copied] = [from, copy].map((folder) =>
-    statSync(join(folder, "documents.db"), { throwIfNoEntry: false }),
-  );
-  return !original || original.size === copied?.size;
+  renameSync(from, to);
 }
 
 function readRegistry(path: string): OldRegistry | undefined {
