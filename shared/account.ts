@@ -49,7 +49,6 @@ export type SignOutOutcome =
 export interface ForgetKeyPreview {
   /** Null if the list of devices couldn't be read, which isn't the same as an empty one. */
   keyHolders: string[] | null;
-  otherAccountsKept: number;
   platformBackup?: boolean;
 }
 

@@ -90,7 +90,7 @@ test("signing in again after a sign-out brings the same key back", async () => {
 
   await signIn("ben@home.example");
   expect(await account.adoptKeptVaultKey()).toBe(false);
-  expect(await account.forgetKeyPreview()).toMatchObject({ keyHolders: [], otherAccountsKept: 1 });
+  expect(await account.forgetKeyPreview()).toMatchObject({ keyHolders: [] });
   await account.signOut();
 
   await signIn();

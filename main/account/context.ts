@@ -6,6 +6,7 @@ import { randomUUID } from "node:crypto";
 import type { PairingProgress } from "../../shared/account.ts";
 import type { WorkspaceRegistryBacking } from "../sharing/workspace-partitions.ts";
 import { SerialQueue } from "../lib/async.ts";
+import { isSafeId } from "../lib/files.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
@@ -146,6 +147,8 @@ export abstract class AccountContext {
    */
   async adoptSession(result: SignInResult, identity: SessionIdentity): Promise<void> {
     const { accountId, deviceId } = result;
+    // Its files and keys are kept, and deleted, under this name.
+    if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
     const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = result;
     const session: AccountSession = {
       accountId,

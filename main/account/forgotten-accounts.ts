@@ -34,6 +34,11 @@ export class ForgottenAccounts {
     this.#options.forgetPages();
   }
 
+  /** The other accounts that have files here, whatever the server or the keychain says. */
+  others(accountId: string): string[] {
+    return this.#folders().filter((id) => id !== accountId);
+  }
+
   isForgotten(accountId: string): boolean {
     return this.#read().includes(accountId);
   }
@@ -43,9 +48,12 @@ export class ForgottenAccounts {
     const ids = this.#read();
     const isOnlyAccount = this.#folders().every((id) => ids.includes(id));
     // Damaged files were set aside with the keys in them, and earlier versions left whole workspaces.
-    const aside = ids.length > 0 && isOnlyAccount ? readdirSync(this.#options.profile) : [];
+    const isAll = ids.length > 0 && isOnlyAccount;
+    const aside = isAll ? readdirSync(this.#options.profile) : [];
     for (const name of aside.filter((one) => /\.unreadable-|^workspaces(\.json|$)/.test(one)))
       rmSync(join(this.#options.profile, name), { recursive: true, force: true });
+    // The server may have given an account several ids, so its key is also under others.
+    if (isAll) await credentials.deleteUnder("account.");
     for (const id of ids) {
       await deleteVaultKeys(credentials, id, { isOnlyAccount });
       await workspaceKeys.deleteUnder(`workspace.${id}.`);

@@ -91,7 +91,7 @@ export async function claimNotesHere(
     hasFilesOf = () => false,
     confirm,
   }: Pick<AccountManagerOptions, "credentials" | "hasFilesOf" | "confirm">,
-  { accountId, email, emailDoor, server: here, vaultKeyHex }: AccountSession,
+  { accountId, email, server: here, vaultKeyHex }: AccountSession,
 ): Promise<string[]> {
   const own = await keptVaultKeysOf(credentials, accountId);
   // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
@@ -106,9 +106,10 @@ export async function claimNotesHere(
   const earlier = hasFiles ? [] : confirmed.length > 0 ? confirmed : named;
   const found: KnownKeys[] = earlier.map(([, list]) => list);
   if (hasFiles || own.keys.length > 0) found.push(own);
-  const isProven = emailDoor
-    ? found.every(({ confirmed }) => confirmed === email)
-    : found.every(({ keys: [latest] }) => latest && latest === vaultKeyHex);
+  // A link brings the key, and somebody else's computer may have sent it with any address.
+  const isProven = vaultKeyHex
+    ? found.every(({ keys: [latest] }) => latest === vaultKeyHex)
+    : found.every(({ confirmed }) => confirmed && confirmed === email);
   if (found.length > 0 && !isProven) {
     const writer = found[0]!.confirmed ?? "somebody who has signed out";
     const question = {

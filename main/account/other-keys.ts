@@ -76,11 +76,12 @@ export function mayOthersRead({ engines }: AccountParts, { id, shared }: SyncedW
 /** What another device gets when this one sends its key. */
 export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
   // A key that was kept in an old profile doesn't say since when it is used.
-  const { vaultKeyHex, keySince = 0, email } = account.requireSession();
+  const { vaultKeyHex, keySince = 0, email, emailDoor } = account.requireSession();
   const workspaces = account.registry()?.list() ?? [];
   const shared = workspaces.filter((one) => mayOthersRead(account, one)).map(({ id }) => id);
   const usedLast = account.binding?.workspaceId;
-  return { vaultKeyHex: vaultKeyHex!, keySince, email, shared, usedLast };
+  const address = email && emailDoor ? { email, emailDoor } : {};
+  return { vaultKeyHex: vaultKeyHex!, keySince, ...address, shared, usedLast };
 }
 
 /** Gives workspaces of an earlier key new ids, if others can read what has these ids now. */

@@ -281,7 +281,8 @@ export class DevicePairing {
     const installId = await account.installId();
     const device = { pairingId, grant, deviceName, devicePublicKey, installId };
     const result = await this.#client().enrollWithGrant(device);
-    const identity = { email: received.email ?? null, devicePrivateKeyPem: privateKeyPem };
+    const { email = null, emailDoor } = received;
+    const identity = { email, emailDoor, devicePrivateKeyPem: privateKeyPem };
     const key = await keyToStore(account.options.credentials, result.accountId, received);
     if (key.vaultKeyHex !== received.vaultKeyHex) throw new Error(NO_NEWER_KEY);
     await account.adoptSession(result, { ...identity, key });

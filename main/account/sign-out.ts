@@ -7,7 +7,7 @@ import type { Account } from "./account.ts";
 import {
   deleteVaultKeys,
   keepVaultKeys,
-  otherIdsOf,
+  type KeptVaultKeys,
   ownDeviceIds,
   readKeptVaultKeys,
 } from "./kept-keys.ts";
@@ -102,10 +102,10 @@ export async function signOut(
 /** If the process ends after the first step, the next start completes the rest. */
 async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
   const { credentials, forgotten } = account.options;
-  const otherIds = await otherIdsOf(credentials, session);
-  const earlierIds = account.scope?.earlierAccounts ?? [];
+  const others = forgotten?.others(session.accountId) ?? [];
+  const isForAll = others.length > 0 && (await mayForgetOthers(account, others));
   // Nothing may run between these two lines, or somebody could open the files again.
-  for (const id of [...otherIds, ...earlierIds, session.accountId]) forgotten?.begin(id);
+  for (const id of [...(isForAll ? others : []), session.accountId]) forgotten?.begin(id);
   account.isForgotten = true;
   try {
     await account.forgetSession();
@@ -114,6 +114,22 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
   } finally {
     account.changed();
   }
+}
+
+/**
+ * Asks about every other account with files here. One of them may be the user's own, too: the server
+ * can give an account another id, and nothing here would show that.
+ */
+async function mayForgetOthers({ options }: Account, others: string[]): Promise<boolean> {
+  const kept = await readKeptVaultKeys(options.credentials).catch((): KeptVaultKeys => ({}));
+  const names = others.map((id) => kept[id]?.label ?? "somebody who has signed out");
+  const question = {
+    title: "Delete the other notes on this computer, too?",
+    text: `They were written by ${[...new Set(names)].join(" and ")}. If you give this computer away, delete them: whoever has it can read them. What is on no other computer is then gone for good. If you press “Cancel”, they stay.`,
+    action: "Delete them, too",
+    isLoss: true as const,
+  };
+  return (await options.confirm?.(question)) ?? false;
 }
 
 async function flushBeforeSignOut(account: Account, forgetKey: boolean): Promise<void> {
@@ -139,13 +155,6 @@ async function flushBeforeSignOut(account: Account, forgetKey: boolean): Promise
 
 /** What "Sign out and forget key" would leave behind. Never fails. */
 export async function forgetKeyPreview(account: Account): Promise<ForgetKeyPreview> {
-  const { session } = account;
-  const { credentials } = account.options;
-  const kept = await readKeptVaultKeys(credentials).catch(() => ({}));
-  const otherIds = session ? await otherIdsOf(credentials, session).catch(() => []) : [];
-  const others = Object.keys(kept).filter(
-    (id) => id !== session?.accountId && !otherIds.includes(id),
-  );
   let keyHolders: string[] | null = null;
   try {
     keyHolders = await listKeyHolders(account);
@@ -154,7 +163,6 @@ export async function forgetKeyPreview(account: Account): Promise<ForgetKeyPrevi
   }
   return {
     keyHolders,
-    otherAccountsKept: others.length,
     platformBackup: account.cloudBackup !== undefined,
   };
 }

@@ -44,7 +44,11 @@ export interface AccountManagerOptions {
   /** Whether the account has a folder on this device. */
   hasFilesOf?: (accountId: string) => boolean;
   /** Carries out "forget key". Without this, only the keys are deleted. */
-  forgotten?: { begin(accountId: string): void; deleteKeys(): Promise<void> };
+  forgotten?: {
+    begin(accountId: string): void;
+    deleteKeys(): Promise<void>;
+    others(accountId: string): string[];
+  };
   /** Tells the server of timers, with readable names, for phones. Off until there are any. */
   relayTimers?: boolean;
   /** The user's own key store and cloud, where the platform has them. */

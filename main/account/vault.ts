@@ -9,7 +9,7 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { keepVaultKeys, keptVaultKeysOf } from "./kept-keys.ts";
+import { keepVaultKeys, keptVaultKeysOf, readKeptVaultKeys } from "./kept-keys.ts";
 import type { AccountSession, SessionKey } from "./types.ts";
 
 /** Whether the key was made on this device. Then no log contains anything older with it. */
@@ -108,7 +108,11 @@ export async function adoptKeptVaultKey(
   if (session.vaultKeyHex) return true;
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
-    const { keys, since } = await keptVaultKeysOf(account.options.credentials, session.accountId);
+    const { credentials } = account.options;
+    const { keys, since } = await keptVaultKeysOf(credentials, session.accountId);
+    // The server could name the account of somebody else who has used this computer.
+    const { confirmed } = (await readKeptVaultKeys(credentials))[session.accountId] ?? {};
+    if (confirmed && confirmed !== session.email) return false;
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
     if (!latest) return false;

@@ -37,8 +37,9 @@ export interface PairingKeyPair {
 export interface PairingPayload {
   v: typeof PAIRING_VERSION;
   vaultKeyHex: string;
-  /** The address with which the sending device has signed in. The server could name another one. */
-  email?: string | null;
+  /** The address of the account, and who has confirmed it. The server could name another one. */
+  email?: string;
+  emailDoor?: "google" | "apple";
   /** The workspace that is open on the sending device. The new device opens it first. */
   usedLast?: string;
   /** Since when this has been the account's key. */
@@ -143,7 +144,7 @@ export function unsealPairingPayload(
     throw new Error(message, { cause: error });
   }
   const content = requireObject(JSON.parse(utf8Decode(opened)));
-  const { v, vaultKeyHex, email, usedLast, keySince, shared } = content;
+  const { v, vaultKeyHex, email, emailDoor, usedLast, keySince, shared } = content;
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -152,7 +153,8 @@ export function unsealPairingPayload(
   return {
     v,
     vaultKeyHex: vaultKeyHex.toLowerCase(),
-    ...(typeof email === "string" && { email }),
+    ...(typeof email === "string" &&
+      (emailDoor === "google" || emailDoor === "apple") && { email, emailDoor }),
     ...(typeof usedLast === "string" && { usedLast }),
     ...(typeof keySince === "number" && { keySince }),
     ...(Array.isArray(shared) && { shared: shared.filter((id) => typeof id === "string") }),

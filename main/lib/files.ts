@@ -88,5 +88,6 @@ export function setAside(path: string): string {
 
 /** An id from outside could contain a path. */
 export function isSafeId(id: unknown): id is string {
-  return typeof id === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(id);
+  // "__proto__" and the like would get lost in a record of ids.
+  return typeof id === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(id) && !(id in {});
 }

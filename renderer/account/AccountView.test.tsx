@@ -26,7 +26,7 @@ async function accountBridge(status: Partial<AccountStatus> = {}): Promise<FakeB
     accountRefresh: accountStatus,
     accountGoogleAvailable: () => true,
     accountIdentities: () => ({ googleEmail: "mira@example.com", phone: null }),
-    accountForgetKeyPreview: () => ({ keyHolders: ["Phone"], otherAccountsKept: 0 }),
+    accountForgetKeyPreview: () => ({ keyHolders: ["Phone"] }),
     devicesList: () => [device({ isCurrent: true }), device({ id: "device-2", name: "Phone" })],
     devicesRename: () => {},
     devicesRemove: () => {},

@@ -4,7 +4,7 @@ import { expiryLabel, lastActiveLabel } from "../../shared/device-labels.ts";
 
 test("the question before everything is deleted says where else it is", () => {
   const text = (keyHolders: string[] | null, hasOtherKey = false) =>
-    forgetKeyWarning("computer", { keyHolders, otherAccountsKept: 0, hasOtherKey }).message;
+    forgetKeyWarning("computer", { keyHolders, hasOtherKey }).message;
   expect(text(["Laptop", " "])).toMatch(
     /^Your notes.* should also be on “Laptop” and “Unnamed device”\. Check that they open there/,
   );

@@ -16,13 +16,11 @@ export interface Warning {
 /** Everything is deleted from this device, so the question says where else it still exists. */
 export function forgetKeyWarning(
   device: string,
-  { keyHolders, otherAccountsKept, hasOtherKey }: ForgetKeyPreview & { hasOtherKey: boolean },
+  { keyHolders, hasOtherKey }: ForgetKeyPreview & { hasOtherKey: boolean },
 ): Warning {
-  const others =
-    otherAccountsKept > 0 ? `\n\nWhat other accounts have on this ${device} stays.` : "";
   return {
     title: `Delete everything of this account from this ${device}?`,
-    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant, scheduled jobs and your connections are only on this ${device}, and are deleted in any case.${others}`,
+    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant, scheduled jobs and your connections are only on this ${device}, and are deleted in any case.`,
   };
 }
 

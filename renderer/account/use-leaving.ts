@@ -32,7 +32,7 @@ interface LeavingOptions {
   onTried: () => void;
 }
 
-const NOTHING_KNOWN: ForgetKeyPreview = { keyHolders: null, otherAccountsKept: 0 };
+const NOTHING_KNOWN: ForgetKeyPreview = { keyHolders: null };
 
 export function useLeaving({ hasOtherKey, onError, onTried }: LeavingOptions) {
   const [work, setWork] = useState<"checking" | "signing-out" | null>(null);

@@ -179,13 +179,29 @@ test("an account to which the server gives another id is the same one here, and 
   ];
   await expect(pair(laptop, desk)).rejects.toThrow("the copy of your data did not arrive");
   await eventually(async () => expect((await desk.page.settingsGet()).maxSteps).toBe(12));
-  expect(await desk.page.accountForgetKeyPreview()).toMatchObject({ otherAccountsKept: 0 });
   await desk.page.accountSignOut({ force: true, forgetKey: true });
   for (const lie of lies) lie.mockRestore();
   const file = join(desk.profile, "device-install.json");
   const kept = new KeychainCredentialStore(file, desk.shell.secrets);
   expect(await kept.versions("account.keptVaultKeys")).toEqual([]);
   expect(await kept.versions("account.session")).toEqual([]);
+});
+
+test.each(["go, too", "stay"])("when the key is forgotten, others' notes here %s", async (what) => {
+  const laptop = await laptopWithData();
+  await laptop.page.accountSignOut();
+  const visitor = household(server, startHost, "ben@home.example");
+  await pair(await visitor.device("theirs"), laptop);
+  const { questions, answers } = laptop.shell;
+  questions.length = 0;
+  answers.button = what === "stay" ? 1 : 0;
+  await laptop.page.accountSignOut({ force: true, forgetKey: true });
+  expect(questions).toMatchObject([{ message: "Delete the other notes on this computer, too?" }]);
+  await eventually(async () => {
+    const folders = readdirSync(join(laptop.profile, "accounts"));
+    expect(folders).toHaveLength(what === "stay" ? 1 : 0);
+  });
+  await visitor.close();
 });
 
 test("a key is sent to no device but the one whose code was shown", async () => {
