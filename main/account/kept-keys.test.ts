@@ -21,6 +21,7 @@ const cases: {
   asked?: string;
   found?: string[];
   hasFiles?: boolean;
+  owner?: string;
 }[] = [
   { name: "Ada signs in again", session: { accountId: "erased", email: ADA, emailDoor: "google" } },
   {
@@ -73,12 +74,19 @@ const cases: {
     asked: "somebody who has signed out",
     hasFiles: true,
   },
+  ...[ADA, CLEO].map((owner) => ({
+    name: `the keychain is locked, and the files are ${owner}'s`,
+    session: { accountId: "ERASED", email: ADA, emailDoor: "google" as const },
+    hasFiles: true,
+    owner,
+    ...(owner === CLEO && { asked: CLEO }),
+  })),
   { name: "a link gives no address", session: { accountId: "new", email: null, vaultKeyHex: "e" } },
 ];
 
 test.each(cases)(
   "whose notes are here: $name",
-  async ({ session, asked, found = [], hasFiles = session.accountId !== "new" }) => {
+  async ({ session, asked, found = [], hasFiles = session.accountId !== "new", owner = "" }) => {
     const questions: string[] = [];
     const claim = (isAgreed: boolean) =>
       claimNotesHere(
@@ -87,7 +95,7 @@ test.each(cases)(
             get: async (id: string) => (id === "account.vaultKey.old" ? "f" : undefined),
             versions: async () => [{ secret: JSON.stringify(kept) }],
           } as unknown as KeyStore,
-          hasFilesOf: (id) => id !== session.accountId || hasFiles,
+          ownerOf: (id) => (id !== session.accountId || hasFiles ? owner : undefined),
           confirm: async ({ text }) => questions.push(text) > 0 && isAgreed,
         },
         { server: "http://home.example", email: null, ...session } as AccountSession,

@@ -88,38 +88,50 @@ export async function keyToStore(
 export async function claimNotesHere(
   {
     credentials,
-    hasFilesOf = () => false,
+    ownerOf = () => undefined,
     confirm,
-  }: Pick<AccountManagerOptions, "credentials" | "hasFilesOf" | "confirm">,
+  }: Pick<AccountManagerOptions, "credentials" | "ownerOf" | "confirm">,
   { accountId, email, server: here, vaultKeyHex }: AccountSession,
 ): Promise<string[]> {
   const own = await keptVaultKeysOf(credentials, accountId);
   // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
-  const hasFiles = hasFilesOf(accountId);
+  const owner = ownerOf(accountId);
+  const hasFiles = owner !== undefined;
   const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
     ([id, { label, server = here }]) =>
-      id !== accountId && hasFilesOf(id) && label !== null && label === email && server === here,
+      id !== accountId &&
+      ownerOf(id) !== undefined &&
+      label !== null &&
+      label === email &&
+      server === here,
   );
   // The server may have named this address for somebody else who had joined here by a link.
   const confirmed = named.filter(([, list]) => list.confirmed === email);
   // The server may also have led this account's files to another one for a while.
   const earlier = hasFiles ? [] : confirmed.length > 0 ? confirmed : named;
   const found: KnownKeys[] = earlier.map(([, list]) => list);
+  own.confirmed ??= owner || undefined;
   if (hasFiles || own.keys.length > 0) found.push(own);
   // A link brings the key, and somebody else's computer may have sent it with any address.
   const isProven = vaultKeyHex
     ? found.every(({ keys: [latest] }) => latest === vaultKeyHex)
     : found.every(({ confirmed }) => confirmed && confirmed === email);
-  if (found.length > 0 && !isProven) {
-    const writer = found[0]!.confirmed ?? "somebody who has signed out";
-    const question = {
-      title: "Are the notes on this computer yours?",
-      text: `They were written by ${writer}. If you go on, they come into the account that you are signing in to, and whoever uses that can read them.`,
-      action: "Yes, they are mine",
-    };
-    if ((await confirm?.(question)) === false) throw new Error(KEY_CHANGE_CANCELLED);
+  if (found.length > 0 && !isProven && !(await areOwnNotes({ confirm }, found[0]!.confirmed))) {
+    throw new Error(KEY_CHANGE_CANCELLED);
   }
   return earlier.map(([id]) => id);
+}
+
+export async function areOwnNotes(
+  { confirm }: Pick<AccountManagerOptions, "confirm">,
+  writer = "somebody who has signed out",
+): Promise<boolean> {
+  const question = {
+    title: "Are the notes on this computer yours?",
+    text: `They were written by ${writer}. If you go on, they come into the account that you are signing in to, and whoever uses that can read them.`,
+    action: "Yes, they are mine",
+  };
+  return (await confirm?.(question)) !== false;
 }
 
 /**

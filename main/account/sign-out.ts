@@ -122,7 +122,8 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
  */
 async function mayForgetOthers({ options }: Account, others: string[]): Promise<boolean> {
   const kept = await readKeptVaultKeys(options.credentials).catch((): KeptVaultKeys => ({}));
-  const names = others.map((id) => kept[id]?.label ?? "somebody who has signed out");
+  const nameOf = (id: string) => options.ownerOf?.(id) || kept[id]?.label;
+  const names = others.map((id) => nameOf(id) ?? "somebody who has signed out");
   const question = {
     title: "Delete the other notes on this computer, too?",
     text: `They were written by ${[...new Set(names)].join(" and ")}. If you give this computer away, delete them: whoever has it can read them. What is on no other computer is then gone for good. If you press “Cancel”, they stay.`,

@@ -41,8 +41,8 @@ export interface AccountManagerOptions {
   bufferedPartitions?: () => BufferedPartition[];
   /** Creates the files for a workspace from another device. Returns false if its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
-  /** Whether the account has a folder on this device. */
-  hasFilesOf?: (accountId: string) => boolean;
+  /** Whose the files of an account are: "" if nobody knows, undefined if there are none. */
+  ownerOf?: (accountId: string) => string | undefined;
   /** Carries out "forget key". Without this, only the keys are deleted. */
   forgotten?: {
     begin(accountId: string): void;

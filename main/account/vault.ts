@@ -9,7 +9,7 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { keepVaultKeys, keptVaultKeysOf, readKeptVaultKeys } from "./kept-keys.ts";
+import { areOwnNotes, keepVaultKeys, keptVaultKeysOf, readKeptVaultKeys } from "./kept-keys.ts";
 import type { AccountSession, SessionKey } from "./types.ts";
 
 /** Whether the key was made on this device. Then no log contains anything older with it. */
@@ -110,9 +110,11 @@ export async function adoptKeptVaultKey(
     await account.cloudBackup?.restorePlatformKeys(session, transport);
     const { credentials } = account.options;
     const { keys, since } = await keptVaultKeysOf(credentials, session.accountId);
-    // The server could name the account of somebody else who has used this computer.
+    // The server could name the account of somebody else who has used this computer. At the sign-in,
+    // a locked keychain may have hidden whose it is.
     const { confirmed } = (await readKeptVaultKeys(credentials))[session.accountId] ?? {};
-    if (confirmed && confirmed !== session.email) return false;
+    const isOthers = confirmed && confirmed !== session.email;
+    if (isOthers && !(await areOwnNotes(account.options, confirmed))) return false;
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
     if (!latest) return false;

@@ -1,6 +1,5 @@
 // Creates all parts of the application, connects them, and closes them at the end.
 
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { AccountManager } from "../account/account-manager.ts";
 import { ForgottenAccounts } from "../account/forgotten-accounts.ts";
@@ -21,6 +20,7 @@ import {
 } from "../workspaces/closed-workspaces.ts";
 import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { migrateToAccountScoped } from "../workspaces/migrations.ts";
+import { ownerOf } from "../workspaces/registry.ts";
 import { SettingsStore } from "../workspaces/settings-store.ts";
 import { registerAppearanceIpc } from "./appearance.ts";
 import {
@@ -138,7 +138,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     credentials: deviceCredentials,
     installCredentials: deviceCredentials,
     forgotten,
-    hasFilesOf: (accountId) => existsSync(join(profile, "accounts", accountId)),
+    ownerOf: (accountId) => ownerOf(join(profile, "accounts", accountId)),
     ...syncInterval(environment),
     timers,
     backgroundPartitions: () => backgroundPartitions(workspaces.account),

@@ -578,6 +578,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (!existsSync(folder)) await this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
+    const { email, emailDoor } = account.status();
+    if (email && emailDoor) registry.noteOwner(email);
     await account.attachAccountScope({
       accountId,
       workspaceRegistry: registry.syncBacking(),

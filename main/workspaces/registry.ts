@@ -53,9 +53,16 @@ export interface WorkspaceMeta extends SyncedWorkspace {
 }
 
 export const PENDING_FOLDER = "pending";
+const OWNER_FILE = "owner.txt";
 export const REGISTRY_SYNC_DB = "registry-sync.db";
 const DEFAULT_WORKSPACE_ID = "default";
 const DEFAULT_ICON = "\u{1F5C2}\uFE0F";
+
+/** The address of whoever has an account's files: "" if nobody knows, undefined if there are none. */
+export function ownerOf(accountRoot: string): string | undefined {
+  if (!existsSync(accountRoot)) return undefined;
+  return readIfThere(join(accountRoot, OWNER_FILE))?.toString("utf8") ?? "";
+}
 
 export class WorkspaceManager {
   readonly #root: string;
@@ -276,6 +283,11 @@ export class WorkspaceManager {
 
   earlierAccounts(): string[] {
     return this.#read().earlierAccounts ?? [];
+  }
+
+  /** Notes beside the files whose they are, for when the keychain is locked. */
+  noteOwner(email: string): void {
+    writeFileAtomic(join(this.#root, OWNER_FILE), email);
   }
 
   addJoined(workspace: SyncedWorkspace): void {
