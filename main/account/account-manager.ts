@@ -224,9 +224,10 @@ export class AccountManager {
   }
 
   async signOut(options: SignOutOptions = {}): Promise<void> {
-    await signOut(this.#account, options);
+    // They could bring the key back while it is being forgotten.
     this.pairing.forget();
     this.keyRequests.forget();
+    await signOut(this.#account, options);
   }
 
   forgetKeyPreview(): Promise<ForgetKeyPreview> {

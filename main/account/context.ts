@@ -178,6 +178,7 @@ export abstract class AccountContext {
       this.scope = null;
       this.binding = null;
     }
+    this.transport?.end();
     this.session = session;
     this.transport = this.buildTransport(session);
     this.isForgotten = false;
@@ -208,6 +209,7 @@ export abstract class AccountContext {
     this.pairing = undefined;
     this.keyRequestId = undefined;
     this.session = null;
+    this.transport?.end();
     this.transport = null;
     this.scope = null;
     this.binding = null;

@@ -281,6 +281,9 @@ export class DevicePairing {
     const installId = await account.installId();
     const device = { pairingId, grant, deviceName, devicePublicKey, installId };
     const result = await this.#client().enrollWithGrant(device);
+    // By then, the key may have come in another way, or the user may have signed out.
+    if (!this.#joins.has(pairingId)) throw new Error("This attempt to join is over.");
+    this.#requireNoKey();
     const { email = null, emailDoor } = received;
     const identity = { email, emailDoor, devicePrivateKeyPem: privateKeyPem };
     const key = await keyToStore(account.options.credentials, result.accountId, received);

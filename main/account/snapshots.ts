@@ -314,7 +314,10 @@ export class Snapshots {
         "The other device sent one workspace, not all of them. Update it and try again.",
       );
     }
+    const { session } = this.#account;
     await this.#account.engines.registry?.round();
+    // The server can take days to answer, and somebody else may use this computer by then.
+    if (this.#account.session !== session) throw new Error("sign in first");
     for (const { id, guests } of content.registry) this.#account.plans.takeOverGuests(id, guests);
     return this.installSnapshot(content, FROM_A_DEVICE);
   }

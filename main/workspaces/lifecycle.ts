@@ -652,6 +652,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   async #closeAccount(): Promise<void> {
     if (!this.#account) return;
+    // While the sign-out waits for the server, the user can go on writing.
+    await this.#options.saveUnsent?.();
     await this.#teardown();
     this.#account = undefined;
   }

@@ -84,7 +84,11 @@ const bridgeAccess: NoteAccess = {
   write: (id, edit) => assistant.docsUpdate(id, edit),
   restore: (note) => assistant.docsCreate(note),
   delete: (id) => assistant.docsDelete(id),
-  workspace: async () => (await assistant.workspaceState()).activeId,
+  // With the account, because the first workspace has the same id in every account.
+  async workspace() {
+    const { activeId } = await assistant.workspaceState();
+    return activeId && `${(await assistant.accountStatus()).accountId} ${activeId}`;
+  },
 };
 
 /** Where the user left each note in this window, and the text it had then. */

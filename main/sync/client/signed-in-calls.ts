@@ -34,6 +34,7 @@ export interface SessionOptions {
 export abstract class SignedInCalls {
   readonly refresh = singleFlight(() => this.exchangeRefreshToken());
   readonly #options: SessionOptions;
+  readonly #ending = new AbortController();
   #tokens: SessionTokens;
 
   constructor(options: SessionOptions) {
@@ -43,6 +44,11 @@ export abstract class SignedInCalls {
 
   currentTokens(): SessionTokens {
     return this.#tokens;
+  }
+
+  /** Ends all requests. Their answers could come when somebody else has signed in on this device. */
+  end(): void {
+    this.#ending.abort();
   }
 
   /** Resolves with a successful answer, or with one whose status is in `allow`. */
@@ -60,7 +66,9 @@ export abstract class SignedInCalls {
 
     const { baseUrl, onAnswer, now = systemClock } = this.#options;
     const sentMs = now();
-    const response = await send(baseUrl + path, { ...init, headers }, timeoutMs);
+    const { signal } = this.#ending;
+    const response = await send(baseUrl + path, { ...init, headers, signal }, timeoutMs);
+    signal.throwIfAborted();
     checkWhoAnswers(response);
     onAnswer?.(response.headers.get("date"), sentMs);
     if (response.status === 401 && !retried) {
