@@ -13,7 +13,7 @@ import { forgetIfOtherKey } from "../sync/engine/engine-store.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
-import type { AccountScope } from "./types.ts";
+import type { AccountScope, AccountSession } from "./types.ts";
 import { backfillSharingKey } from "./vault.ts";
 
 type OtherKeysStatus = Pick<AccountStatus, "otherKeyDevices">;
@@ -73,10 +73,11 @@ export function mayOthersRead({ engines }: AccountParts, { id, shared }: SyncedW
   return shared !== undefined || engines.of(id)?.engine.sharesNothing() !== true;
 }
 
-/** What another device gets when this one sends its key. */
-export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
-  // A key that was kept in an old profile doesn't say since when it is used.
-  const { vaultKeyHex, keySince = 0, email, emailDoor } = account.requireSession();
+/** What another device gets when this one sends the key of this session. */
+export function keyToSend(
+  account: AccountParts,
+  { vaultKeyHex, keySince = 0, email, emailDoor }: AccountSession,
+): Omit<PairingPayload, "v"> {
   const workspaces = account.registry()?.list() ?? [];
   const shared = workspaces.filter((one) => mayOthersRead(account, one)).map(({ id }) => id);
   const usedLast = account.binding?.workspaceId;

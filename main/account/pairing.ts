@@ -133,7 +133,8 @@ export class DevicePairing {
     try {
       // The new device has no id yet. Its request will be the first one that isn't in this list.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-      const sealed = sealPairingPayload(keyToSend(this.#account), key, secretWith(invite, key));
+      const payload = keyToSend(this.#account, session);
+      const sealed = sealPairingPayload(payload, key, secretWith(invite, key));
       await this.#sendKey(pairingId, sealed);
     } catch (error) {
       this.#hide();

@@ -218,7 +218,7 @@ export class VaultKeyRequests {
     if (!isTheirs) return transport.denyVaultKeyRequest(shown.id);
 
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-    const sealed = sealPairingPayload(keyToSend(account), shown.publicKey, secret);
+    const sealed = sealPairingPayload(keyToSend(account, session), shown.publicKey, secret);
     const answer = await transport.approveVaultKeyRequest(shown.id, sealed);
     if (!answer.ok) return answer;
     await makeKeyTheAccounts(account);

@@ -286,7 +286,9 @@ export class NoteDraft {
         await this.#write();
         return true;
       } catch (failure) {
-        this.#set({ saving: false, error: errorText(failure) });
+        // Somebody else may have signed in since. They shouldn't read of this note.
+        const error = (await this.#isOpen()) ? errorText(failure) : null;
+        this.#set({ saving: false, error });
         this.#saveIn(RETRY_MS);
         return false;
       }
@@ -362,9 +364,12 @@ export class NoteDraft {
     return { title, body: this.addresses.shorten(body) };
   }
 
+  async #isOpen(): Promise<boolean> {
+    return (await this.#access.workspace()) === (await this.#workspace);
+  }
+
   async #isGone(): Promise<boolean> {
-    if ((await this.#access.workspace()) !== (await this.#workspace)) return false;
-    return !(await this.#access.read(this.id));
+    return (await this.#isOpen()) && !(await this.#access.read(this.id));
   }
 
   /** `base` is the version from which the stored text and the one here have started. */
