@@ -185,6 +185,17 @@ export abstract class AccountContext {
     this.isKeyClosed = await isKeyClosed(credentials, { isSignedIn: true }).catch(() => false);
   }
 
+  /**
+   * For work that takes long: the returned function throws if the user has signed out since. Somebody
+   * else may have signed in, whose first workspace has the same id.
+   */
+  sessionCheck(): () => void {
+    const { session } = this;
+    return () => {
+      if (!session || this.session !== session) throw new Error("sign in first");
+    };
+  }
+
   async persistSession(): Promise<void> {
     await this.#writes.run(async () => {
       if (!this.session) return;

@@ -68,8 +68,13 @@ export async function isOwnDevice(
   name?: string,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  // Whoever asks has chosen the name, and could write sentences of this question into it.
-  const called = name && `“${name.replace(/[\s“”"]+/g, " ").slice(0, 40)}”`;
+  // Whoever asks has chosen the name, and could write sentences of this question into it, or a code.
+  const called =
+    name &&
+    `“${name
+      .replace(/[\s\d“”"]+/g, " ")
+      .trim()
+      .slice(0, 40)}”`;
   const question = {
     title: `Is ${called || "the other computer"} yours?`,
     text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",

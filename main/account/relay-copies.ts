@@ -163,7 +163,9 @@ export class RelayCopies {
     if (!this.#workspaces.has(transferId)) await this.servableRelayRequests();
     const workspaceId = this.#workspaces.get(transferId) ?? account.binding?.workspaceId;
 
+    const checkSession = account.sessionCheck();
     const payload = await this.#payloadOf(workspaceId);
+    checkSession();
     const copy = protectSnapshot(payload, { kind: "vault" }, fromHex(session.vaultKeyHex));
     const sent = await serveSnapshotTransfer(
       {

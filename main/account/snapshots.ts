@@ -79,7 +79,9 @@ export class Snapshots {
   async exportSyncSnapshot(passphrase?: string): Promise<Uint8Array> {
     const { engines, session } = this.#account;
     if (!session?.vaultKeyHex || !engines.open) throw new Error(NOT_READY_TO_EXPORT);
+    const checkSession = this.#account.sessionCheck();
     await this.catchUp();
+    checkSession();
     this.#requireRead();
     const protection = protectionFor(passphrase);
     const payload = this.accountSnapshotPayload({ readable: passphrase === "" });
@@ -314,10 +316,9 @@ export class Snapshots {
         "The other device sent one workspace, not all of them. Update it and try again.",
       );
     }
-    const { session } = this.#account;
+    const checkSession = this.#account.sessionCheck();
     await this.#account.engines.registry?.round();
-    // The server can take days to answer, and somebody else may use this computer by then.
-    if (this.#account.session !== session) throw new Error("sign in first");
+    checkSession();
     for (const { id, guests } of content.registry) this.#account.plans.takeOverGuests(id, guests);
     return this.installSnapshot(content, FROM_A_DEVICE);
   }
@@ -385,6 +386,7 @@ export class Snapshots {
     options: Omit<SnapshotToInstall, "body">,
   ): Promise<{ docs: number; upToSeq: number } | undefined> {
     const { engines, parked } = this.#account;
+    const checkSession = this.#account.sessionCheck();
     // Files of earlier versions don't name their log, which was the workspace's first one.
     const copy = { ...options, body: { log: workspaceId, ...body } };
     const isOfThisLog = copy.body.log === this.#account.plans.of(workspaceId).logName;
@@ -392,6 +394,7 @@ export class Snapshots {
       copy.isFromThisPartition = await this.#isInLog(workspaceId, body.upToSeq);
     }
     for (;;) {
+      checkSession();
       engines.refreshBackground();
       const running = engines.of(workspaceId);
       if (!running) {
