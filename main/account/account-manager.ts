@@ -177,6 +177,7 @@ export class AccountManager {
   }
 
   signInWithGoogle(params: { idToken: string; deviceName: string }): Promise<SignInOutcome> {
+    this.pairing.forget();
     return signInWithGoogle(this.#account, params);
   }
 
@@ -185,6 +186,7 @@ export class AccountManager {
     authorizationCode?: string;
     deviceName: string;
   }): Promise<SignInOutcome> {
+    this.pairing.forget();
     return signInWithApple(this.#account, params);
   }
 

@@ -34,11 +34,6 @@ export class ForgottenAccounts {
     this.#options.forgetPages();
   }
 
-  /** The other accounts that have files here, whatever the server or the keychain says. */
-  others(accountId: string): string[] {
-    return this.#folders().filter((id) => id !== accountId);
-  }
-
   isForgotten(accountId: string): boolean {
     return this.#read().includes(accountId);
   }
@@ -46,7 +41,7 @@ export class ForgottenAccounts {
   async deleteKeys(): Promise<void> {
     const { credentials, workspaceKeys } = this.#options;
     const ids = this.#read();
-    const isOnlyAccount = this.#folders().every((id) => ids.includes(id));
+    const isOnlyAccount = this.folders().every((id) => ids.includes(id));
     // Damaged files were set aside with the keys in them, and earlier versions left whole workspaces.
     const isAll = ids.length > 0 && isOnlyAccount;
     const aside = isAll ? readdirSync(this.#options.profile) : [];
@@ -72,16 +67,17 @@ export class ForgottenAccounts {
     this.#keyless.delete(accountId);
   }
 
-  get #accounts(): string {
-    return join(this.#options.profile, "accounts");
-  }
-
-  #folders(): string[] {
+  /** All accounts that have files here, whatever the server or the keychain says. */
+  folders(): string[] {
     try {
       return readdirSync(this.#accounts);
     } catch {
       return [];
     }
+  }
+
+  get #accounts(): string {
+    return join(this.#options.profile, "accounts");
   }
 
   #read(): string[] {

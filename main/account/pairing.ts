@@ -33,7 +33,7 @@ import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
-import { makeKeyTheAccounts } from "./vault.ts";
+import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
 /** Shorter, because the new device asks for its copy in a moment. */
@@ -170,6 +170,8 @@ export class DevicePairing {
       serverUrl,
     } = decodePairingInvite(invite);
     this.#requireSameServer(serverUrl);
+    // Otherwise two computers could be asked about at the same time.
+    withdrawKeyRequest(this.#account);
     const keyPair = generatePairingKeyPair();
     const secret = secretBetween(keyPair, publicKeyB64, linkSecret);
     const redeemToken = redeemTokenOf(linkSecret);

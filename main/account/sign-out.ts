@@ -8,6 +8,7 @@ import {
   deleteVaultKeys,
   keepVaultKeys,
   type KeptVaultKeys,
+  otherIdsOf,
   ownDeviceIds,
   readKeptVaultKeys,
 } from "./kept-keys.ts";
@@ -102,10 +103,11 @@ export async function signOut(
 /** If the process ends after the first step, the next start completes the rest. */
 async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
   const { credentials, forgotten } = account.options;
-  const others = forgotten?.others(session.accountId) ?? [];
+  const own = [session.accountId, ...(await otherIdsOf(credentials, session))];
+  const others = forgotten?.folders().filter((id) => !own.includes(id)) ?? [];
   const isForAll = others.length > 0 && (await mayForgetOthers(account, others));
   // Nothing may run between these two lines, or somebody could open the files again.
-  for (const id of [...(isForAll ? others : []), session.accountId]) forgotten?.begin(id);
+  for (const id of [...(isForAll ? others : []), ...own]) forgotten?.begin(id);
   account.isForgotten = true;
   try {
     await account.forgetSession();

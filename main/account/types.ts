@@ -47,7 +47,7 @@ export interface AccountManagerOptions {
   forgotten?: {
     begin(accountId: string): void;
     deleteKeys(): Promise<void>;
-    others(accountId: string): string[];
+    folders(): string[];
   };
   /** Tells the server of timers, with readable names, for phones. Off until there are any. */
   relayTimers?: boolean;

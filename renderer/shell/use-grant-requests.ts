@@ -10,6 +10,9 @@ interface WaitingGrant {
 /** The scripts and plugins of a shared workspace arrive one by one, and are asked about at once. */
 const GATHER_MS = 800;
 
+/** Nobody reads a question faster. A double-click on the one before must not answer it. */
+const UNREAD_MS = 500;
+
 const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
 
@@ -45,8 +48,16 @@ export function useGrantRequests() {
 
   const asked = first && !isFromOthers(first) ? [first] : gathered;
 
+  const askedId = asked[0]?.id;
+  const [readId, setReadId] = useState<string>();
+  useEffect(() => {
+    const timer = setTimeout(() => setReadId(askedId), UNREAD_MS);
+    return () => clearTimeout(timer);
+  }, [askedId]);
+  const isClosed = busy || readId !== askedId;
+
   const decide = async (isAllowed: (id: string) => boolean) => {
-    if (busy) return;
+    if (isClosed) return;
     setBusy(true);
     for (const { id } of asked) {
       try {
@@ -60,7 +71,11 @@ export function useGrantRequests() {
     setBusy(false);
   };
 
-  return { asked, busy, decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed) };
+  return {
+    asked,
+    busy: isClosed,
+    decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed),
+  };
 }
 
 export type GrantRequests = ReturnType<typeof useGrantRequests>;
