@@ -116,7 +116,11 @@ export async function claimNotesHere(
   const isProven = vaultKeyHex
     ? found.every(({ keys: [latest] }) => latest === vaultKeyHex)
     : found.every(({ confirmed }) => confirmed && confirmed === email);
-  if (found.length > 0 && !isProven && !(await areOwnNotes({ confirm }, found[0]!.confirmed))) {
+  if (
+    found.length > 0 &&
+    !isProven &&
+    !(await areOwnNotes({ confirm }, email, found[0]!.confirmed))
+  ) {
     throw new Error(KEY_CHANGE_CANCELLED);
   }
   return earlier.map(([id]) => id);
@@ -124,11 +128,12 @@ export async function claimNotesHere(
 
 export async function areOwnNotes(
   { confirm }: Pick<AccountManagerOptions, "confirm">,
+  email: string | null,
   writer = "somebody who has signed out",
 ): Promise<boolean> {
   const question = {
     title: "Are the notes on this computer yours?",
-    text: `They were written by ${writer}. If you go on, they come into the account that you are signing in to, and whoever uses that can read them.`,
+    text: `They were written by ${writer}. If you go on, they come into the account ${email ? `of ${email}` : "that you are signing in to"}, and whoever uses that can read them.`,
     action: "Yes, they are mine",
   };
   return (await confirm?.(question)) !== false;

@@ -72,7 +72,7 @@ export async function isOwnDevice(
   const called =
     name &&
     `“${name
-      .replace(/[\s\d“”"]+/g, " ")
+      .replace(/[\s\p{N}“”"]+/gu, " ")
       .trim()
       .slice(0, 40)}”`;
   const question = {

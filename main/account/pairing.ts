@@ -178,6 +178,8 @@ export class DevicePairing {
     const newDevicePublicKey = keyPair.publicKeyB64;
     await this.#client().redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
     const join = { redeemToken, secret, keyPair, serverUrl: this.#account.serverUrl(), deviceName };
+    // An earlier attempt is given up, maybe by somebody else.
+    this.#joins.clear();
     this.#joins.set(pairingId, join);
     this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
     return { pairingId, confirmationCode: confirmationCode(secret, pairingId, newDevicePublicKey) };

@@ -44,7 +44,10 @@ async function signIn(
   const { privateKeyPem, publicKey } = generateDeviceKeyPair();
   const installId = await account.installId();
   const client = new AccountClient(account.serverUrl());
+  const { session } = account;
   const result = await request(client, { deviceName, devicePublicKey: publicKey, installId });
+  // Somebody else may have signed in while the answer was on its way.
+  if (account.session !== session) throw new Error("Somebody has signed in here meanwhile.");
   // The server could name the address of somebody else who has used this device.
   const email = unverifiedIdTokenEmail(token);
   await account.adoptSession(result, {

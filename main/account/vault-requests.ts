@@ -113,10 +113,17 @@ export class VaultKeyRequests {
     const account = this.#account;
     const { sealedPayload: theirKey, approvedByDevice: sender = "" } = await this.#answer();
     const secret = secretBetween(keyPair, theirKey);
+    const { keyRequestId } = account;
+    // The user may have taken another way meanwhile, and must not be asked about two computers.
+    const checkRequest = (id?: string) => {
+      if (!id || account.keyRequestId !== id) throw new Error("This request is over.");
+    };
     const { requestId } = await account.requireTransport().requestVaultKey(keyPair.publicKeyB64);
+    checkRequest(keyRequestId);
     account.keyRequestId = requestId;
 
     await account.devices.refresh();
+    checkRequest(requestId);
     const name = account.devices.nameOf(sender);
     const code = confirmationCode(secret, theirKey, keyPair.publicKeyB64);
     const { sealedPayload } = await whileComparing(account, code, this.#answer(), name);

@@ -114,7 +114,7 @@ export async function adoptKeptVaultKey(
     // a locked keychain may have hidden whose it is.
     const { confirmed } = (await readKeptVaultKeys(credentials))[session.accountId] ?? {};
     const isOthers = confirmed && confirmed !== session.email;
-    if (isOthers && !(await areOwnNotes(account.options, confirmed))) return false;
+    if (isOthers && !(await areOwnNotes(account.options, session.email, confirmed))) return false;
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
     if (!latest) return false;

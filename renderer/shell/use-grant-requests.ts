@@ -10,8 +10,8 @@ interface WaitingGrant {
 /** The scripts and plugins of a shared workspace arrive one by one, and are asked about at once. */
 const GATHER_MS = 800;
 
-/** Nobody reads a question faster. A double-click on the one before must not answer it. */
-const UNREAD_MS = 500;
+/** The second click of a double "Yes" must not answer the question that comes next in its place. */
+const DOUBLE_CLICK_MS = 500;
 
 const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
@@ -48,16 +48,8 @@ export function useGrantRequests() {
 
   const asked = first && !isFromOthers(first) ? [first] : gathered;
 
-  const askedId = asked[0]?.id;
-  const [readId, setReadId] = useState<string>();
-  useEffect(() => {
-    const timer = setTimeout(() => setReadId(askedId), UNREAD_MS);
-    return () => clearTimeout(timer);
-  }, [askedId]);
-  const isClosed = busy || readId !== askedId;
-
   const decide = async (isAllowed: (id: string) => boolean) => {
-    if (isClosed) return;
+    if (busy) return;
     setBusy(true);
     for (const { id } of asked) {
       try {
@@ -68,14 +60,11 @@ export function useGrantRequests() {
     }
     setQueue((all) => all.filter((known) => !asked.includes(known)));
     setGathered([]);
-    setBusy(false);
+    const isYes = asked.some(({ id }) => isAllowed(id));
+    setTimeout(() => setBusy(false), isYes ? DOUBLE_CLICK_MS : 0);
   };
 
-  return {
-    asked,
-    busy: isClosed,
-    decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed),
-  };
+  return { asked, busy, decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed) };
 }
 
 export type GrantRequests = ReturnType<typeof useGrantRequests>;
