@@ -652,8 +652,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   async #closeAccount(): Promise<void> {
     if (!this.#account) return;
-    // While the sign-out waits for the server, the user can go on writing.
-    await this.#options.saveUnsent?.();
     await this.#teardown();
     this.#account = undefined;
   }
