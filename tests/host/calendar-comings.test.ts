@@ -125,7 +125,10 @@ test("a connection that ends unasked takes its events along", async () => {
       expect(await laptop.page.workspaceFetchAnew("default")).toMatchObject({ locked: false }),
     );
     await expectEverywhere([]);
-    expect((await desk.page.workspaceState()).warning).toContain("not connected on any device");
+    await eventually(async () => {
+      const { warning } = await desk.page.workspaceState();
+      expect(warning ?? "").toContain("not connected on any device");
+    });
   } finally {
     await home.close();
   }
