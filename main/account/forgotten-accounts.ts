@@ -41,16 +41,15 @@ export class ForgottenAccounts {
   async deleteKeys(): Promise<void> {
     const { credentials, workspaceKeys } = this.#options;
     const ids = this.#read();
-    const isOnlyAccount = this.folders().every((id) => ids.includes(id));
     // Damaged files were set aside with the keys in them, and earlier versions left whole workspaces.
-    const isAll = ids.length > 0 && isOnlyAccount;
+    const isAll = ids.length > 0 && this.folders().every((id) => ids.includes(id));
     const aside = isAll ? readdirSync(this.#options.profile) : [];
     for (const name of aside.filter((one) => /\.unreadable-|^workspaces(\.json|$)/.test(one)))
       rmSync(join(this.#options.profile, name), { recursive: true, force: true });
     // The server may have given an account several ids, so its key is also under others.
     if (isAll) await credentials.deleteUnder("account.");
     for (const id of ids) {
-      await deleteVaultKeys(credentials, id, { isOnlyAccount });
+      await deleteVaultKeys(credentials, id);
       await workspaceKeys.deleteUnder(`workspace.${id}.`);
       this.#keyless.add(id);
     }

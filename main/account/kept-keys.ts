@@ -179,12 +179,8 @@ export async function isKeyClosed(
   );
 }
 
-/** An entry that can't be read is only deleted if it can't belong to another account. */
-export async function deleteVaultKeys(
-  store: KeyStore,
-  accountId: string,
-  { isOnlyAccount }: { isOnlyAccount: boolean },
-): Promise<void> {
+/** An entry that can't be read stays, as it may belong to another account. */
+export async function deleteVaultKeys(store: KeyStore, accountId: string): Promise<void> {
   for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
     const kept = keptKeysOf(parseJson(secret ?? ""));
     if (!kept?.[accountId]) continue;
@@ -194,8 +190,7 @@ export async function deleteVaultKeys(
   }
   await store.delete(legacyCredential(accountId));
   for (const { id, secret } of await store.versions(SESSION_CREDENTIAL)) {
-    const isOurs = secret === undefined ? isOnlyAccount : sessionIn(secret).accountId === accountId;
-    if (isOurs) await store.delete(id);
+    if (sessionIn(secret).accountId === accountId) await store.delete(id);
   }
 }
 

@@ -81,7 +81,7 @@ export async function signOut(
   const isGivenAway = session !== null && options.forgetKey === true;
   if (isGivenAway) await forgetAccount(account, session);
   else if (session && forgetKey) {
-    await deleteVaultKeys(credentials, session.accountId, { isOnlyAccount: false });
+    await deleteVaultKeys(credentials, session.accountId);
   }
   if (transport) {
     // The log-out comes last, because it ends the session that the other requests need.
@@ -111,7 +111,7 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
   account.isForgotten = true;
   try {
     await account.forgetSession();
-    await deleteVaultKeys(credentials, session.accountId, { isOnlyAccount: false });
+    await deleteVaultKeys(credentials, session.accountId);
     await forgotten?.deleteKeys();
   } finally {
     account.changed();
