@@ -247,6 +247,8 @@ test("a question that the host takes back leaves the window", async () => {
   expect(page.text()).not.toContain("Start fresh?");
 });
 
+const later = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
 test("capabilities are asked for one after the other, and a reopened workspace asks anew", async () => {
   const request = (scriptName: string): GrantRequest => ({
     scriptName,
@@ -265,6 +267,10 @@ test("capabilities are asked for one after the other, and a reopened workspace a
   expect(page.text()).toContain("all spaces");
   expect(page.text()).not.toContain("second");
 
+  // It may have come under a click that was meant for something else.
+  expect(page.button("Allow").disabled).toBe(true);
+  expect(page.button("Decline").disabled).toBe(false);
+  await page.settle(() => later(600));
   await page.click("Allow");
   expect(page.button("Decline").disabled).toBe(true);
   await page.settle(() => answered.resolve());
@@ -274,7 +280,6 @@ test("capabilities are asked for one after the other, and a reopened workspace a
 });
 
 test("what came with a shared workspace is one question, each entry with its own answer", async () => {
-  const gathered = () => new Promise((done) => setTimeout(done, 900));
   const ask = (id: string) =>
     bridge.push({
       type: "grant-request",
@@ -288,9 +293,12 @@ test("what came with a shared workspace is one question, each entry with its own
       },
     });
   const page = await mountPage(<App />, bridge);
+  const gathered = async () => {
+    for (const ms of [900, 600]) await page.settle(() => later(ms));
+  };
   await page.settle(() => ask("a"));
   await page.settle(() => ["b", "c"].forEach(ask));
-  await page.settle(gathered);
+  await gathered();
   page.button("Allow all");
   await page.settle(() => ask("late"));
   expect(page.text()).toContain("Allow 3 scripts and plugins?");
@@ -306,7 +314,7 @@ test("what came with a shared workspace is one question, each entry with its own
     ["b", false],
     ["c", true],
   ]);
-  await page.settle(gathered);
+  await gathered();
   expect(page.text()).toContain("Allow script “script late”?");
 });
 

@@ -5,7 +5,7 @@ import type { GrantRequests } from "./use-grant-requests.ts";
 import "./grant-dialog.css";
 
 /** Asks at once about everything that came with a shared workspace. */
-export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
+export function GrantListDialog({ asked, busy, isRead, decide }: GrantRequests) {
   const [declined, setDeclined] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => {
     const next = new Set(declined);
@@ -25,7 +25,7 @@ export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
           </Button>
           <Button
             look="primary"
-            disabled={busy || chosen === 0}
+            disabled={busy || !isRead || chosen === 0}
             onClick={() => decide((id) => !declined.has(id))}
           >
             {chosen === asked.length ? "Allow all" : `Allow ${chosen}`}

@@ -6,11 +6,13 @@ import "./grant-dialog.css";
 interface GrantReviewDialogProps {
   request: GrantRequest;
   busy: boolean;
+  isRead: boolean;
   onDecide: (approved: boolean) => void;
 }
 
 /** Asks whether a script or plugin may use what it needs. Only the two buttons close it. */
-export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialogProps) {
+export function GrantReviewDialog(props: GrantReviewDialogProps) {
+  const { request, busy, isRead, onDecide } = props;
   const { scriptName, description, grant, expansions, review, isFromOthers } = request;
   const setsUp = review && review.tools.length + review.hooks.length + review.views.length > 0;
 
@@ -23,7 +25,7 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
           <Button disabled={busy} onClick={() => onDecide(false)}>
             Decline
           </Button>
-          <Button look="primary" disabled={busy} onClick={() => onDecide(true)}>
+          <Button look="primary" disabled={busy || !isRead} onClick={() => onDecide(true)}>
             Allow
           </Button>
         </>

@@ -10,8 +10,8 @@ interface WaitingGrant {
 /** The scripts and plugins of a shared workspace arrive one by one, and are asked about at once. */
 const GATHER_MS = 800;
 
-/** The second click of a double "Yes" must not answer the question that comes next in its place. */
-const DOUBLE_CLICK_MS = 500;
+/** Nobody reads faster. A question can appear under a click that was meant for something else. */
+const UNREAD_MS = 500;
 
 const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
@@ -48,6 +48,13 @@ export function useGrantRequests() {
 
   const asked = first && !isFromOthers(first) ? [first] : gathered;
 
+  const askedId = asked[0]?.id;
+  const [readId, setReadId] = useState<string>();
+  useEffect(() => {
+    const timer = setTimeout(() => setReadId(askedId), UNREAD_MS);
+    return () => clearTimeout(timer);
+  }, [askedId]);
+
   const decide = async (isAllowed: (id: string) => boolean) => {
     if (busy) return;
     setBusy(true);
@@ -60,11 +67,16 @@ export function useGrantRequests() {
     }
     setQueue((all) => all.filter((known) => !asked.includes(known)));
     setGathered([]);
-    const isYes = asked.some(({ id }) => isAllowed(id));
-    setTimeout(() => setBusy(false), isYes ? DOUBLE_CLICK_MS : 0);
+    setBusy(false);
   };
 
-  return { asked, busy, decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed) };
+  return {
+    asked,
+    busy,
+    /** Until then it can only be refused. */
+    isRead: readId === askedId,
+    decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed),
+  };
 }
 
 export type GrantRequests = ReturnType<typeof useGrantRequests>;

@@ -76,37 +76,44 @@ interface JoinButtonProps {
   onJoin: (sharedCopy?: string) => void;
 }
 
-/** Former members may have written in their copy since, so this asks whether that may be shared. */
+/** Asks first: when an invite arrives, the menu moves, and this can come under another click. */
 function JoinButton({ invite, onJoin }: JoinButtonProps) {
   const [isAsking, setAsking] = useState(false);
-  const { name, copyId, copyName } = invite;
-  const press = () => (copyId === undefined ? onJoin() : setAsking(true));
+  const { name, fromEmail, copyId, copyName } = invite;
   const answer = (sharedCopy?: string) => {
     setAsking(false);
     onJoin(sharedCopy);
   };
   return (
     <>
-      <Button small look="primary" data-stop onClick={press}>
+      <Button small look="primary" data-stop onClick={() => setAsking(true)}>
         Join
       </Button>
       {isAsking && (
         <Dialog
-          title={`Join “${name}”`}
+          title={`Join “${name}” of ${fromEmail || "somebody"}?`}
           onClose={() => setAsking(false)}
           foot={
             <>
-              <Button onClick={() => answer()}>Join without it</Button>
+              {copyId === undefined ? (
+                <Button onClick={() => setAsking(false)}>Cancel</Button>
+              ) : (
+                <Button onClick={() => answer()}>Join without it</Button>
+              )}
               <Button look="primary" onClick={() => answer(copyId)}>
                 Join
               </Button>
             </>
           }
         >
-          <p>
-            Your workspace “{copyName}” is a copy from before. If you press “Join”, everybody gets
-            what is in it. The copy itself stays private.
-          </p>
+          <p>Everybody in this workspace sees and edits what you write there.</p>
+          {/* Former members may have written in their copy since. */}
+          {copyId !== undefined && (
+            <p>
+              Your workspace “{copyName}” is a copy from before. If you press “Join”, everybody gets
+              what is in it. The copy itself stays private.
+            </p>
+          )}
         </Dialog>
       )}
     </>

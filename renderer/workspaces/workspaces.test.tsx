@@ -71,6 +71,8 @@ test("a join waits among the invitations, and saying no to one is asked about", 
   expect(() => page.button("Delete home")).toThrow();
 
   await page.click("Join");
+  expect(asked("sharedWorkspaceAccept")).toEqual([]);
+  await page.settle(() => document.querySelector<HTMLElement>(".dialog .primary")!.click());
   expect(menuText()).toContain("That invite has expired.");
   await page.click("Decline");
   expect(asked("sharedWorkspaceDecline")).toEqual([]);

@@ -260,6 +260,10 @@ test("what a member adds to a shared workspace is one question on the others' co
   await ada.page.getByText("They join once they accept.").waitFor();
   await click(ada, "Done");
   await menu(ben, "Join");
+  await ben.page
+    .getByRole("dialog", { name: /^Join/ })
+    .getByRole("button", { name: "Join" })
+    .click();
   await ben.page.locator(".switcher-open", { hasText: "Trip" }).click();
   await expect.poll(() => ben.page.locator(".switcher").getAttribute("title")).toBe("Trip");
 

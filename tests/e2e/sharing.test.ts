@@ -20,6 +20,15 @@ const menu = async ({ page }: OpenApplication, name: string | RegExp) => {
   await page.locator(".switcher").click();
   await page.locator(".switcher-menu").getByRole("button", { name }).click();
 };
+/** Presses a button, and the one of the same name in the question that comes. */
+const confirm = async ({ page }: OpenApplication, name: string) => {
+  await page.getByRole("button", { name, exact: true }).click();
+  await page.getByRole("dialog").last().getByRole("button", { name, exact: true }).click();
+};
+const join = async (app: OpenApplication) => {
+  await app.page.locator(".switcher").click();
+  await confirm(app, "Join");
+};
 const openName = ({ page }: OpenApplication) => page.locator(".switcher").getAttribute("title");
 
 test("two people in one workspace see each other's words arrive, and part with a copy each", async () => {
@@ -38,7 +47,7 @@ test("two people in one workspace see each other's words arrive, and part with a
   await ada.screenshot("members");
   await button(ada, "Done").click();
 
-  await menu(ben, "Join");
+  await join(ben);
   // When the owner's application lets him in, the workspace moves from the invitations to the list.
   await ben.page.locator(".switcher-open", { hasText: "Trip" }).click();
   await expect.poll(() => openName(ben)).toBe("Trip");
@@ -116,7 +125,7 @@ test("an owner who lost everything begins anew, and the other one reads what it 
       await assistant.sharedWorkspaceInvite("default", "ben@home.example");
     });
   await share(lost);
-  await menu(ben, "Join");
+  await join(ben);
   await ben.page.locator(".switcher-open", { hasText: "Trip" }).click();
   await expect.poll(() => openName(ben)).toBe("Trip");
   await lost.close();
@@ -175,7 +184,7 @@ test("a guest whose account was erased keeps the folder, and joins it again with
     await ada.page.getByText("Invited", { exact: true }).waitFor();
     await button(ada, "Done").click();
     await button(ben, "Account").click();
-    await button(ben, "Accept").click();
+    await confirm(ben, "Accept");
   };
   await inviteAndAccept();
   await write(ben, "200 g butter");
@@ -230,7 +239,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await button(ben, "Account").click();
   await ben.page.getByText("ada@home.example shared content with you").waitFor();
   await ben.screenshot("shared-with-you");
-  await button(ben, "Accept").click();
+  await confirm(ben, "Accept");
   await button(ben, "Notes").click();
   await ben.page.getByRole("treeitem", { name: /Plum cake/ }).click();
   await ben.page.getByText("View only").waitFor();
@@ -252,7 +261,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
     await assistant.shareTag("garden", [{ email: "ben@home.example", role: "viewer" }]);
   });
   await button(ben, "Account").click();
-  await button(ben, "Accept").click();
+  await confirm(ben, "Accept");
   await button(ben, "To-dos").first().click();
   await button(ben, "Pick plums").waitFor();
   await ben.page.getByLabel("Shared with you as view-only").waitFor();
@@ -351,6 +360,8 @@ test("the keyboard alone protects, locks, unlocks, shares and leaves a workspace
   await ada.page.getByText("Invited ben@home.example.").waitFor();
 
   await openMenu(ben);
+  await choose(ben, "Join");
+  await ben.page.getByText("Everybody in this workspace").waitFor();
   await choose(ben, "Join");
   const sharing = () =>
     ben.page.evaluate(async () =>

@@ -97,7 +97,7 @@ export const ROLE_TEXT: Record<ShareRole, string> = { viewer: "View only", edito
 function InviteRow(props: InviteRowProps) {
   const { invite, canAccept, onError, onAccepted, onAnswered, onReport } = props;
   const { id, fromEmail, payload, createdAt } = invite;
-  const [asking, setAsking] = useState<"decline" | "block" | null>(null);
+  const [asking, setAsking] = useState<"accept" | "decline" | "block" | null>(null);
   const { busy, run } = useAction(onError);
   const sender = fromEmail || "Someone";
   const role = payload.role === "viewer" || payload.role === "editor" ? payload.role : null;
@@ -154,10 +154,25 @@ function InviteRow(props: InviteRowProps) {
         >
           Decline
         </Button>
-        <Button small look="primary" disabled={busy || !canAccept} onClick={() => void accept()}>
+        <Button
+          small
+          look="primary"
+          disabled={busy || !canAccept}
+          onClick={() => setAsking("accept")}
+        >
           {busy ? "Working…" : "Accept"}
         </Button>
       </div>
+      {asking === "accept" && (
+        <ConfirmDialog
+          isHarmless
+          title={`Accept what ${sender} shares?`}
+          text="It appears among your own notes, lists and to-dos. Everybody who has it reads what you write in it."
+          action="Accept"
+          onConfirm={() => void accept()}
+          onClose={() => setAsking(null)}
+        />
+      )}
       {asking === "decline" && (
         <ConfirmDialog
           title="Decline this invite?"
