@@ -270,7 +270,7 @@ test("capabilities are asked for one after the other, and a reopened workspace a
   // It may have come under a click that was meant for something else.
   expect(page.button("Allow").disabled).toBe(true);
   expect(page.button("Decline").disabled).toBe(false);
-  await page.settle(() => later(600));
+  await page.settle(() => later(1100));
   await page.click("Allow");
   expect(page.button("Decline").disabled).toBe(true);
   await page.settle(() => answered.resolve());
@@ -294,7 +294,7 @@ test("what came with a shared workspace is one question, each entry with its own
     });
   const page = await mountPage(<App />, bridge);
   const gathered = async () => {
-    for (const ms of [900, 600]) await page.settle(() => later(ms));
+    for (const ms of [900, 1100]) await page.settle(() => later(ms));
   };
   await page.settle(() => ask("a"));
   await page.settle(() => ["b", "c"].forEach(ask));

@@ -11,7 +11,7 @@ interface WaitingGrant {
 const GATHER_MS = 800;
 
 /** Nobody reads faster. A question can appear under a click that was meant for something else. */
-const UNREAD_MS = 500;
+const UNREAD_MS = 1000;
 
 const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
