@@ -59,6 +59,7 @@ let isOffline: boolean;
 let later: (() => void) | undefined;
 let firstSync: () => Promise<void>;
 let beforeOpening: (() => Promise<void>) | undefined;
+let saveUnsent: (() => Promise<void>) | undefined;
 
 beforeEach(() => {
   profile = mkdtempSync(join(scratch, "profile-"));
@@ -69,6 +70,7 @@ beforeEach(() => {
   isOffline = false;
   firstSync = async () => {};
   beforeOpening = undefined;
+  saveUnsent = undefined;
 });
 
 /** The real files with the smallest backend that holds them open. */
@@ -103,6 +105,7 @@ async function start() {
       syncWorkspaceRegistry: () => firstSync(),
     },
     createBackend,
+    saveUnsent: async () => saveUnsent?.(),
     emit: (event) => events.push(event),
     now: () => nowMs,
     timers: {
@@ -551,9 +554,13 @@ test("a deleted workspace says what was seen of it, and ends its sharing first",
 
 test("signing out closes everything, and another account has its own workspaces", async () => {
   const workspaces = await start();
-  write(workspaces, "Ann's");
   signedInAs = null;
+  saveUnsent = async () => {
+    write(workspaces, "Ann's last words");
+    expect(workspaces.state().activeId).toBeNull();
+  };
   await workspaces.syncOpenAccount();
+  saveUnsent = undefined;
   expect(openIds).toEqual([]);
   expect(workspaces.list()).toEqual([]);
   await expect(workspaces.switch("default")).rejects.toThrow("Sign in first.");
@@ -562,6 +569,9 @@ test("signing out closes everything, and another account has its own workspaces"
   signedInAs = "bob";
   await workspaces.syncOpenAccount();
   expect(titles(workspaces)).toEqual([]);
+  signedInAs = "ann";
+  await workspaces.syncOpenAccount();
+  expect(titles(workspaces)).toEqual(["Ann's last words"]);
 });
 
 test("a password changed on another device takes over once both are known", async () => {

@@ -219,7 +219,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   #windowState(): WorkspaceState {
-    if (this.#open) {
+    if (this.#open && this.#account) {
       const { warning } = this.#open.backend;
       const state = { activeId: this.#open.id, locked: false, lockedId: null };
       return { ...state, ...(warning && { warning }) };
@@ -652,8 +652,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   async #closeAccount(): Promise<void> {
     if (!this.#account) return;
-    await this.#teardown();
+    // This comes first: a window in which somebody signs in meanwhile must not take the workspace
+    // for open.
     this.#account = undefined;
+    // While the sign-out waited for the server, the user could go on writing.
+    await this.#options.saveUnsent?.();
+    await this.#teardown();
   }
 
   async #teardown(): Promise<void> {
@@ -688,8 +692,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   /** They are kept like the keys, since a workspace with a password has encrypted settings. */
-  #rememberSettings(settings: SettingsStore): void {
-    const { id } = this.#requireAccount();
+  #rememberSettings({ id }: OpenAccount, settings: SettingsStore): void {
     const kept = this.#options.keyStore.set(settingsIdOf(id), JSON.stringify(settings.get()));
     void reportKeyFailure(id, kept);
   }
@@ -762,8 +765,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       registry.setActive(id);
       registry.markMaterialized(id);
       this.#failure = undefined;
-      this.#rememberSettings(settings);
-      settings.onUpdate(() => this.#rememberSettings(settings));
+      this.#rememberSettings(account, settings);
+      settings.onUpdate(() => this.#rememberSettings(account, settings));
     } catch (error) {
       await this.#teardown();
       throw error;
