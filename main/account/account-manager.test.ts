@@ -8,6 +8,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
 import { FileCredentialStore } from "../connections/credential-store.ts";
 import { errorText } from "../lib/errors.ts";
+import { AccountClient } from "../sync/client/account-client.ts";
 import { AccountManager } from "./account-manager.ts";
 import { publishedKeyOf } from "./vault.ts";
 
@@ -101,6 +102,26 @@ test("signing in again after a sign-out brings the same key back", async () => {
   expect(await vaultKeyOf(credentials)).toBe(key);
   expect(await account.installId()).toBe(installId);
   expect(errors).toEqual([]);
+});
+
+test("whoever has given up an attempt to sign in isn't signed in when its answer comes", async () => {
+  const { account, signIn } = await computer();
+  const { signInWithGoogle } = AccountClient.prototype;
+  const late = Promise.withResolvers<void>();
+  vi.spyOn(AccountClient.prototype, "signInWithGoogle").mockImplementationOnce(async function (
+    this: AccountClient,
+    ...params
+  ) {
+    const answer = await signInWithGoogle.apply(this, params);
+    await late.promise;
+    return answer;
+  });
+  const first = signIn();
+  await signIn();
+  await account.signOut();
+  late.resolve();
+  await expect(first).rejects.toThrow("This attempt to sign in is over.");
+  expect(account.status().signedIn).toBe(false);
 });
 
 test("a device that was refused the key is not named as one that could give it back", async () => {

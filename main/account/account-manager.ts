@@ -35,7 +35,12 @@ import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { SharingManager } from "../sharing/sharing-manager.ts";
-import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
+import {
+  type GoogleSignInParams,
+  signInWithApple,
+  signInWithGoogle,
+  type SignInOutcome,
+} from "./sign-in.ts";
 import {
   deleteAccount,
   forgetKeyPreview,
@@ -70,6 +75,7 @@ export class AccountManager {
   readonly pairing: DevicePairing;
   readonly keyRequests: VaultKeyRequests;
   readonly #account: Account;
+  #signingOut: Promise<void> = Promise.resolve();
 
   constructor(options: AccountManagerOptions) {
     const account = new Account(options);
@@ -176,7 +182,7 @@ export class AccountManager {
     };
   }
 
-  signInWithGoogle(params: { idToken: string; deviceName: string }): Promise<SignInOutcome> {
+  signInWithGoogle(params: GoogleSignInParams): Promise<SignInOutcome> {
     this.pairing.forget();
     return signInWithGoogle(this.#account, params);
   }
@@ -225,11 +231,18 @@ export class AccountManager {
     await makeKeyTheAccounts(this.#account);
   }
 
-  async signOut(options: SignOutOptions = {}): Promise<void> {
+  signOut(options: SignOutOptions = {}): Promise<void> {
     // They could bring the key back while it is being forgotten.
     this.pairing.forget();
     this.keyRequests.forget();
-    await signOut(this.#account, options);
+    const signingOut = signOut(this.#account, options);
+    this.#signingOut = signingOut.catch(() => {});
+    return signingOut;
+  }
+
+  /** Resolves when no sign-out is under way. Until then, the notes and the key are still here. */
+  signedOut(): Promise<void> {
+    return this.#signingOut;
   }
 
   forgetKeyPreview(): Promise<ForgetKeyPreview> {

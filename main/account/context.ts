@@ -36,7 +36,8 @@ export abstract class AccountContext {
   isClosed = false;
 
   pairing: PairingProgress | undefined;
-  keyRequestId: string | undefined;
+  /** This object tells one request from another. The server chooses the ids, and could repeat one. */
+  keyRequest: { id: string } | undefined;
   /** Devices that have asked for the key and didn't get it from this one. */
   readonly devicesWithoutKey = new Set<string>();
   cloudBackup: PlatformCopies | undefined;
@@ -59,6 +60,7 @@ export abstract class AccountContext {
   /** Another device has given the account a new key, so other people now share with that one. */
   isKeyReplaced = false;
   #copiesUnderWay = 0;
+  #attempt: AbortController | undefined;
 
   readonly #writes = new SerialQueue();
   #installId: string | undefined;
@@ -142,10 +144,28 @@ export abstract class AccountContext {
   }
 
   /**
+   * Begins an attempt to sign in or to join, which the signal ends. Any other attempt and a sign-out
+   * end it, too: its answer could come when somebody else is at the computer.
+   */
+  beginAttempt(): AbortSignal {
+    this.#endAttempt();
+    this.#attempt = new AbortController();
+    return this.#attempt.signal;
+  }
+
+  #endAttempt(): void {
+    this.#attempt?.abort(new Error("This attempt to sign in is over."));
+  }
+
+  /**
    * Starts the session after any kind of sign-in. A device without a key may join another account
    * while signed in, and then the workspaces that are open belong to the old one.
    */
-  async adoptSession(result: SignInResult, identity: SessionIdentity): Promise<void> {
+  async adoptSession(
+    result: SignInResult,
+    identity: SessionIdentity,
+    attempt: AbortSignal,
+  ): Promise<void> {
     const { accountId, deviceId } = result;
     // Its files and keys are kept, and deleted, under this name.
     if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
@@ -162,6 +182,7 @@ export abstract class AccountContext {
       ...identity.key,
     };
     session.earlierAccounts = await claimNotesHere(this.options, session);
+    attempt.throwIfAborted();
     const { credentials } = this.options;
     await this.#writes.run(async () => {
       const old = await readStoredJson(credentials, SESSION_CREDENTIAL);
@@ -217,8 +238,9 @@ export abstract class AccountContext {
   }
 
   async forgetSession(): Promise<void> {
+    this.#endAttempt();
     this.pairing = undefined;
-    this.keyRequestId = undefined;
+    this.keyRequest = undefined;
     this.session = null;
     this.transport?.end();
     this.transport = null;

@@ -48,10 +48,12 @@ interface Invite {
 }
 
 interface Join {
+  pairingId: string;
+  attempt: AbortSignal;
+  client: AccountClient;
   redeemToken: string;
   secret: string;
   keyPair: PairingKeyPair;
-  serverUrl: string;
   deviceName: string;
 }
 
@@ -67,7 +69,7 @@ export class DevicePairing {
   readonly #copies: RelayCopies;
   readonly #startEngines: () => void;
   readonly #invites = new Map<string, Invite>();
-  readonly #joins = new Map<string, Join>();
+  #join: Join | undefined;
 
   constructor(account: Account, copies: RelayCopies, startEngines: () => void) {
     this.#account = account;
@@ -172,28 +174,27 @@ export class DevicePairing {
     this.#requireSameServer(serverUrl);
     // Otherwise two computers could be asked about at the same time.
     withdrawKeyRequest(this.#account);
+    const attempt = this.#account.beginAttempt();
+    const client = new AccountClient(this.#account.serverUrl(), attempt);
     const keyPair = generatePairingKeyPair();
     const secret = secretBetween(keyPair, publicKeyB64, linkSecret);
     const redeemToken = redeemTokenOf(linkSecret);
     const newDevicePublicKey = keyPair.publicKeyB64;
-    await this.#client().redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
-    const join = { redeemToken, secret, keyPair, serverUrl: this.#account.serverUrl(), deviceName };
-    // An earlier attempt is given up, maybe by somebody else.
-    this.#joins.clear();
-    this.#joins.set(pairingId, join);
+    await client.redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
+    this.#join = { pairingId, attempt, client, redeemToken, secret, keyPair, deviceName };
     this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
     return { pairingId, confirmationCode: confirmationCode(secret, pairingId, newDevicePublicKey) };
   }
 
   /** Resolves once this device belongs to the account and has its first copy. */
   async awaitPairingApproval(pairingId: string): Promise<JoinedAccount> {
-    const join = this.#joins.get(pairingId);
-    if (!join) throw new Error("redeem the invite on this device first");
+    const join = this.#join;
+    if (join?.pairingId !== pairingId) throw new Error("redeem the invite on this device first");
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
       // The link may have come from somebody else.
       const code = confirmationCode(join.secret, pairingId, join.keyPair.publicKeyB64);
-      const approval = this.#approvalOf(pairingId, join);
+      const approval = this.#approvalOf(join);
       const { sealedPayload, enrollmentGrant } = await whileComparing(
         this.#account,
         code,
@@ -202,8 +203,8 @@ export class DevicePairing {
       const received = unsealPairingPayload(sealedPayload, join.keyPair, join.secret);
       this.#account.usedLast = received.usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
-      const joined = await this.#enrol(pairingId, join, enrollmentGrant, received);
-      this.#joins.delete(pairingId);
+      const joined = await this.#enrol(join, enrollmentGrant, received);
+      this.#join = undefined;
       this.#show({ pairingId, side: "new", phase: "bootstrapping" });
       const copying = this.#account.whileCopying(() => this.#firstCopy());
       const { docs, upToSeq } = await copying;
@@ -215,10 +216,9 @@ export class DevicePairing {
     }
   }
 
-  /** Ends all pairings: after a sign-out, they could still let a device in. */
+  /** Ends all invites: after a sign-out, they could still let a device in. */
   forget(): void {
     this.#invites.clear();
-    this.#joins.clear();
   }
 
   /** The key can't be sent twice. So if the answer is lost, this asks whether it has arrived. */
@@ -249,12 +249,11 @@ export class DevicePairing {
     }
   }
 
-  async #approvalOf(pairingId: string, join: Join) {
+  async #approvalOf({ pairingId, attempt, client, redeemToken }: Join) {
     const { now, timers } = this.#account;
-    const client = this.#client();
     const ask = async () => {
       const { status, sealedPayload, enrollmentGrant } = await throughDrops(
-        () => client.pollPairing(pairingId, join.redeemToken),
+        () => client.pollPairing(pairingId, redeemToken),
         timers,
       );
       if (status === "cancelled") throw new Error("The other device denied this pairing");
@@ -265,35 +264,34 @@ export class DevicePairing {
       const isWhole = status === "approved" && sealedPayload && enrollmentGrant;
       return isWhole ? { sealedPayload, enrollmentGrant } : undefined;
     };
-    const isStopped = () => this.#account.isClosed || !this.#joins.has(pairingId);
+    const isStopped = () => this.#account.isClosed || attempt.aborted;
     const wait = { pollMs: PAIRING_POLL_MS, timeoutMs: PAIRING_TIMEOUT_MS };
     const approval = await pollUntil(ask, { ...wait, isStopped, now, timers });
+    attempt.throwIfAborted();
     if (!approval) throw new Error("Timed out waiting for the other device to approve");
     return approval;
   }
 
   /** The session and the key are stored together, so that the device never has only one of them. */
   async #enrol(
-    pairingId: string,
-    { serverUrl, deviceName }: Join,
+    { pairingId, attempt, client, deviceName }: Join,
     grant: string,
     received: PairingPayload,
   ): Promise<{ accountId: string; deviceId: string }> {
     const account = this.#account;
-    this.#requireSameServer(serverUrl);
+    this.#requireSameServer(client.baseUrl);
     this.#requireNoKey();
     const { privateKeyPem, publicKey: devicePublicKey } = generateDeviceKeyPair();
     const installId = await account.installId();
     const device = { pairingId, grant, deviceName, devicePublicKey, installId };
-    const result = await this.#client().enrollWithGrant(device);
-    // By then, the key may have come in another way, or the user may have signed out.
-    if (!this.#joins.has(pairingId)) throw new Error("This attempt to join is over.");
+    const result = await client.enrollWithGrant(device);
+    // By then, the key may have come in another way.
     this.#requireNoKey();
     const { email = null, emailDoor } = received;
     const identity = { email, emailDoor, devicePrivateKeyPem: privateKeyPem };
     const key = await keyToStore(account.options.credentials, result.accountId, received);
     if (key.vaultKeyHex !== received.vaultKeyHex) throw new Error(NO_NEWER_KEY);
-    await account.adoptSession(result, { ...identity, key });
+    await account.adoptSession(result, { ...identity, key }, attempt);
     this.#startEngines();
     return { accountId: result.accountId, deviceId: result.deviceId };
   }
@@ -313,10 +311,6 @@ export class DevicePairing {
       const message = `This device has joined your account, but the copy of your data did not arrive. If something is missing, ask for it again on the Account screen. (${reason})`;
       throw new Error(message, { cause: error });
     }
-  }
-
-  #client(): AccountClient {
-    return new AccountClient(this.#account.serverUrl());
   }
 
   #inviteOf(pairingId: string): Invite {

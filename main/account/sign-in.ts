@@ -15,12 +15,18 @@ export interface SignInOutcome {
   hasRemoteData: boolean;
 }
 
+export interface GoogleSignInParams {
+  /** It can take minutes until the user has it from Google's page. */
+  idToken: string | Promise<string>;
+  deviceName: string;
+}
+
 export async function signInWithGoogle(
   account: Account,
-  { idToken, deviceName }: { idToken: string; deviceName: string },
+  { idToken, deviceName }: GoogleSignInParams,
 ): Promise<SignInOutcome> {
-  return signIn(account, "google", idToken, deviceName, (client, device) =>
-    client.signInWithGoogle({ idToken, ...device }),
+  return signIn(account, "google", idToken, deviceName, (client, device, token) =>
+    client.signInWithGoogle({ idToken: token, ...device }),
   );
 }
 
@@ -37,23 +43,23 @@ export async function signInWithApple(
 async function signIn(
   account: Account,
   emailDoor: "google" | "apple",
-  token: string,
+  identity: string | Promise<string>,
   deviceName: string,
-  request: (client: AccountClient, device: DeviceIntroduction) => Promise<SignInResult>,
+  request: (
+    client: AccountClient,
+    device: DeviceIntroduction,
+    token: string,
+  ) => Promise<SignInResult>,
 ): Promise<SignInOutcome> {
+  const attempt = account.beginAttempt();
+  const token = await identity;
   const { privateKeyPem, publicKey } = generateDeviceKeyPair();
-  const installId = await account.installId();
-  const client = new AccountClient(account.serverUrl());
-  const { session } = account;
-  const result = await request(client, { deviceName, devicePublicKey: publicKey, installId });
-  // Somebody else may have signed in while the answer was on its way.
-  if (account.session !== session) throw new Error("Somebody has signed in here meanwhile.");
+  const device = { deviceName, devicePublicKey: publicKey, installId: await account.installId() };
+  const result = await request(new AccountClient(account.serverUrl(), attempt), device, token);
   // The server could name the address of somebody else who has used this device.
   const email = unverifiedIdTokenEmail(token);
-  await account.adoptSession(result, {
-    ...(email ? { email, emailDoor } : { email: null }),
-    devicePrivateKeyPem: privateKeyPem,
-  });
+  const door = email ? { email, emailDoor } : { email: null };
+  await account.adoptSession(result, { ...door, devicePrivateKeyPem: privateKeyPem }, attempt);
   const hasRemoteData = await probeRemoteData(account);
   account.changed();
   return { accountId: result.accountId, hasRemoteData };

@@ -64,6 +64,8 @@ interface InstallSnapshotOptions extends Pick<SnapshotToInstall, "isFile" | "kee
   applyEntry?: (entry: SyncedWorkspace) => void;
   /** The workspace for a copy that contains only one. */
   into?: string;
+  /** Throws if the user has signed out since the work began. */
+  checkSession?: () => void;
 }
 
 export class Snapshots {
@@ -147,8 +149,11 @@ export class Snapshots {
   /** Restores documents of a backup file that were deleted or emptied since. */
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
+    const checkSession = this.#account.sessionCheck();
     const content = await this.#withFreeIds(this.#read(bytes, passphrase));
-    for (const { running, gaps } of await this.#gapsIn(content)) {
+    const found = await this.#gapsIn(content);
+    checkSession();
+    for (const { running, gaps } of found) {
       fillGaps(running, gaps);
       count += gaps.length;
     }
@@ -191,6 +196,7 @@ export class Snapshots {
   async restoreFromBackup(bytes: Uint8Array, passphrase?: string): Promise<RestoredBackup> {
     const account = this.#account;
     const session = account.requireSession();
+    const checkSession = account.sessionCheck();
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
     if (content.isOfOther) await askBeforeTakingOver(account);
@@ -199,9 +205,11 @@ export class Snapshots {
     if (session.vaultKeyHex) {
       if (!(await account.boundWorkspace())) throw new Error(NOT_READY_TO_IMPORT);
       const restored = await this.#withFreeIds(content);
+      checkSession();
       const before = this.#versions();
       await this.#takeList(restored, { isKeyNew: false });
-      const installed = await this.#installBackup(restored);
+      const installed = await this.#installBackup(restored, checkSession);
+      checkSession();
       const after = this.#versions();
       const docs = [...after].filter(([id, version]) => before.get(id) !== version).length;
       const gaps = (await this.#gapsIn(restored)).flatMap((found) => found.gaps);
@@ -219,13 +227,13 @@ export class Snapshots {
     try {
       account.engines.start();
       await account.boundWorkspace();
-      if (account.session !== session) throw new Error("sign in first");
+      checkSession();
       if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
       await this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
       account.restoring = "content";
       await account.boundWorkspace();
-      if (account.session !== session) throw new Error("sign in first");
-      const installed = await this.#installBackup(content);
+      checkSession();
+      const installed = await this.#installBackup(content, checkSession);
       await account.persistSession();
       account.restoring = undefined;
       // This comes last: if the restore failed after it, other devices would be locked out.
@@ -320,13 +328,15 @@ export class Snapshots {
     await this.#account.engines.registry?.round();
     checkSession();
     for (const { id, guests } of content.registry) this.#account.plans.takeOverGuests(id, guests);
-    return this.installSnapshot(content, FROM_A_DEVICE);
+    return this.installSnapshot(content, { ...FROM_A_DEVICE, checkSession });
   }
 
   /** The function adds a workspace to the list, unless the list has ever contained it. */
   async additionsToList(): Promise<(entry: SyncedWorkspace) => void> {
     const list = this.#account.engines.registry;
+    const checkSession = this.#account.sessionCheck();
     await list?.round();
+    checkSession();
     const isListKnown = list !== undefined && list.engine.status().lastError === null;
     const registry = this.#account.registry();
     return (entry) => {
@@ -337,7 +347,13 @@ export class Snapshots {
 
   async installSnapshot(
     content: SnapshotContent,
-    { fill = () => true, applyEntry, into, ...options }: InstallSnapshotOptions = {},
+    {
+      fill = () => true,
+      applyEntry,
+      into,
+      checkSession = this.#account.sessionCheck(),
+      ...options
+    }: InstallSnapshotOptions = {},
   ): Promise<InstalledCopy> {
     const account = this.#account;
     const { engines } = account;
@@ -348,7 +364,8 @@ export class Snapshots {
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
       // The file may be of another workspace, and a position in that one's log means nothing here.
       const isFromThisPartition = into !== undefined;
-      const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
+      const copy = { ...options, isFromThisPartition };
+      const installed = await this.#fill(target, single, copy, checkSession);
       if (!installed) {
         throw new Error(
           "That workspace isn’t open on this device any more, so its copy can’t be installed",
@@ -363,7 +380,7 @@ export class Snapshots {
     const result: InstalledCopy = { docs: 0, upToSeq: 0, filled: [] };
     for (const { partition, body } of content.workspaces) {
       if (!fill(partition) || !this.#canHold(partition)) continue;
-      const installed = await this.#fill(partition, body, options);
+      const installed = await this.#fill(partition, body, options, checkSession);
       if (!installed) continue;
       result.docs += installed.docs;
       if (partition === account.binding?.workspaceId) result.upToSeq = installed.upToSeq;
@@ -384,9 +401,9 @@ export class Snapshots {
     workspaceId: string,
     body: SnapshotPayload,
     options: Omit<SnapshotToInstall, "body">,
+    checkSession: () => void,
   ): Promise<{ docs: number; upToSeq: number } | undefined> {
     const { engines, parked } = this.#account;
-    const checkSession = this.#account.sessionCheck();
     // Files of earlier versions don't name their log, which was the workspace's first one.
     const copy = { ...options, body: { log: workspaceId, ...body } };
     const isOfThisLog = copy.body.log === this.#account.plans.of(workspaceId).logName;
@@ -468,7 +485,10 @@ export class Snapshots {
     }
   }
 
-  async #installBackup({ workspaces, single }: SnapshotContent): Promise<InstalledCopy> {
+  async #installBackup(
+    { workspaces, single }: SnapshotContent,
+    checkSession: () => void,
+  ): Promise<InstalledCopy> {
     const account = this.#account;
     const vaultKey = fromHex(account.requireSession().vaultKeyHex!);
     const content = {
@@ -478,7 +498,7 @@ export class Snapshots {
       }),
       single: single && withoutForeignKeys(single, vaultKey),
     };
-    const installed = await this.installSnapshot(content, { isFile: true });
+    const installed = await this.installSnapshot(content, { isFile: true, checkSession });
     // The list was changed without its engine, which now has to look for the changes.
     account.engines.registry?.engine.start();
     await account.rounds.syncAll();

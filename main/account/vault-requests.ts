@@ -44,7 +44,7 @@ export class VaultKeyRequests {
   readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #unlock: (key: SessionKey) => Promise<void>;
-  /** The latest request of this device. Its id is in `keyRequestId` of the account. */
+  /** The latest request of this device. Its id is in `keyRequest` of the account. */
   #asked: { keyPair: PairingKeyPair; coming: Promise<void> } | undefined;
 
   constructor(account: Account, copies: RelayCopies, unlock: (key: SessionKey) => Promise<void>) {
@@ -63,7 +63,7 @@ export class VaultKeyRequests {
     const keyPair = generatePairingKeyPair();
     const commitment = commitmentTo(keyPair.publicKeyB64);
     const request = await account.requireTransport().requestVaultKey(commitment);
-    account.keyRequestId = request.requestId;
+    account.keyRequest = { id: request.requestId };
     const coming = this.#takeKey(keyPair);
     // The failure is reported by `awaitVaultKey`.
     coming.catch(() => {});
@@ -93,8 +93,8 @@ export class VaultKeyRequests {
     }
     if (cameAnotherWay()) return;
     const { usedLast, sender } = received;
-    const requestId = account.keyRequestId!;
-    account.keyRequestId = undefined;
+    const { id: requestId } = account.keyRequest!;
+    account.keyRequest = undefined;
     const key = await keyToStore(account.options.credentials, session!.accountId, received);
     if (key.vaultKeyHex === before) throw new Error(NO_NEWER_KEY);
     account.usedLast = usedLast;
@@ -113,30 +113,31 @@ export class VaultKeyRequests {
     const account = this.#account;
     const { sealedPayload: theirKey, approvedByDevice: sender = "" } = await this.#answer();
     const secret = secretBetween(keyPair, theirKey);
-    const { keyRequestId } = account;
+    const request = account.keyRequest!;
     // The user may have taken another way meanwhile, and must not be asked about two computers.
-    const checkRequest = (id?: string) => {
-      if (!id || account.keyRequestId !== id) throw new Error("This request is over.");
+    const checkRequest = () => {
+      if (account.keyRequest !== request) throw new Error("This request is over.");
     };
     const { requestId } = await account.requireTransport().requestVaultKey(keyPair.publicKeyB64);
-    checkRequest(keyRequestId);
-    account.keyRequestId = requestId;
+    checkRequest();
+    request.id = requestId;
 
     await account.devices.refresh();
-    checkRequest(requestId);
+    checkRequest();
     const name = account.devices.nameOf(sender);
     const code = confirmationCode(secret, theirKey, keyPair.publicKeyB64);
     const { sealedPayload } = await whileComparing(account, code, this.#answer(), name);
+    checkRequest();
     return { ...unsealPairingPayload(sealedPayload, keyPair, secret), sender };
   }
 
   async #answer(): Promise<{ sealedPayload: string; approvedByDevice?: string }> {
     const account = this.#account;
-    const { keyRequestId: requestId, session, now, timers } = account;
+    const { keyRequest: request, now, timers } = account;
     const transport = account.requireTransport();
-    const isOurs = () => account.session === session && account.keyRequestId === requestId;
+    const isOurs = () => request !== undefined && account.keyRequest === request;
     const ask = async () => {
-      const answer = await throughDrops(() => transport.pollVaultKeyRequest(requestId!), timers);
+      const answer = await throughDrops(() => transport.pollVaultKeyRequest(request!.id), timers);
       const { status, sealedPayload, approvedByDevice } = answer;
       if (status === "denied") throw new Error("Your other device declined to send the key");
       if (status === "expired") {

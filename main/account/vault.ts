@@ -138,11 +138,11 @@ export async function adoptKeptVaultKey(
 
 /** Cancels the request for a key that has come in another way, or a second one would arrive. */
 export function withdrawKeyRequest(account: AccountContext): void {
-  const { keyRequestId, transport, onError } = account;
-  account.keyRequestId = undefined;
-  if (!keyRequestId || !transport) return;
+  const { keyRequest, transport, onError } = account;
+  account.keyRequest = undefined;
+  if (!keyRequest || !transport) return;
   transport
-    .withdrawVaultKeyRequest(keyRequestId)
+    .withdrawVaultKeyRequest(keyRequest.id)
     .catch((error: unknown) => onError("withdraw vault-key request", error));
 }
 

@@ -144,7 +144,7 @@ function handlersFor(
     accountStatus: () => account().status(),
     accountSignInWithGoogle: async ({ deviceName }) => {
       if (!targets.googleSignIn) throw new Error(NO_GOOGLE);
-      const { idToken } = await targets.googleSignIn();
+      const idToken = targets.googleSignIn().then((identity) => identity.idToken);
       return account().signInWithGoogle({ idToken, deviceName });
     },
     accountDeviceName: () => computerName(),

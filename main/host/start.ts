@@ -64,6 +64,7 @@ interface HostOptions {
 const AFTER_FIRST_SCREEN_MS = 2000;
 /** A page that is loading a large picture may need this long to send its unsaved text. */
 const BUSY_PAGE_MS = 3000;
+const CLOSING_LIMIT_MS = 5000;
 
 /** Resolves when there is a window and the account is open. */
 export async function startHost(options: HostOptions): Promise<void> {
@@ -201,8 +202,9 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("before-quit", async () => {
     updater.stop();
     stopConsent();
-    await sendUnsavedText(shell.windows());
-    await workspaces.end();
+    // Otherwise, the next start would show the notes to whoever has got the computer.
+    await accountManager.signedOut();
+    await settledWithin(workspaces.end(), CLOSING_LIMIT_MS);
     accountManager.close();
   });
 

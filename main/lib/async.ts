@@ -66,6 +66,19 @@ export function shareNextRun<T>(operation: () => Promise<T>): () => Promise<T> {
   };
 }
 
+/** The outcome of the work, or that of `instead` if the signal comes first. */
+export function unlessAborted<T>(
+  work: Promise<T>,
+  signal: AbortSignal,
+  instead: () => T | Promise<T>,
+): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const end = () => resolve(Promise.resolve().then(instead));
+    signal.addEventListener("abort", end, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", end));
+  });
+}
+
 export async function settledWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<false>((resolve) => {

@@ -42,7 +42,7 @@ export interface DesktopShell {
   on<K extends keyof ShellEvents>(event: K, listener: ShellListener<K>): () => void;
 
   /**
-   * Gives the "before-quit" listeners a few seconds to finish, closes all windows, installs an
+   * Gives the "before-quit" listeners half a minute to finish, closes all windows, installs an
    * update if one is waiting, and resolves `ended`. Further calls change nothing.
    */
   quit(): Promise<void>;

@@ -8,7 +8,7 @@ import type { AskUser } from "../../shared/grants.ts";
 import { ToolAnswer } from "../../shared/tool-answer.ts";
 import { excerpt } from "../../shared/text.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
-import { nextTurn } from "../lib/async.ts";
+import { nextTurn, unlessAborted } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
 import { withRetry, type RetryNotice } from "../lib/retry.ts";
 import { LossQuestion, type Loss } from "./loss.ts";
@@ -176,7 +176,9 @@ export class ToolRegistry {
     callbacks.onStart?.(call);
     const context = { taskId, callId: call.id, signal, inChat: callbacks.placeOf?.(call) };
     const running = runTool(tool, input, call, context, retry, callbacks.onRetry).then(readable);
-    const outcome = await unlessStopped(running, call, signal);
+    const stopped = () =>
+      failure(call, "the run was stopped before the tool answered; it may have acted");
+    const outcome = await (signal ? unlessAborted(running, signal, stopped) : running);
     callbacks.onEnd?.(outcome);
     return outcome;
   }
@@ -287,21 +289,6 @@ async function runTool(
     const kind = isPermanent(error) ? "permanent" : "exhausted retries";
     return failure(call, `tool failed (${kind}): ${errorText(error)}`);
   }
-}
-
-/** The outcome, or a message for the model if the run is stopped while the tool works. */
-function unlessStopped(
-  running: Promise<ToolOutcome>,
-  call: ToolCall,
-  signal: AbortSignal | undefined,
-): Promise<ToolOutcome> {
-  if (!signal) return running;
-  return new Promise((resolve, reject) => {
-    const stopped = () =>
-      resolve(failure(call, "the run was stopped before the tool answered; it may have acted"));
-    signal.addEventListener("abort", stopped, { once: true });
-    running.then(resolve, reject).finally(() => signal.removeEventListener("abort", stopped));
-  });
 }
 
 /** More than models can read, and the whole conversation is sent again for each reply. */

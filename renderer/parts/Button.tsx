@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import { useEffect, useState, type ComponentProps } from "react";
 import { Sign } from "./Glyph.tsx";
 
 export interface ButtonProps extends ComponentProps<"button"> {
@@ -12,20 +12,40 @@ export function Button({ look = "plain", small, className, ...rest }: ButtonProp
   return <button type="button" {...rest} className={classes.filter(Boolean).join(" ")} />;
 }
 
+/** Nobody reads a question faster. */
+const UNREAD_MS = 1000;
+
+/**
+ * Agrees to something that others have asked for. It can appear under a click that was meant for
+ * something else, so it takes none in its first second.
+ */
+export function AgreeButton(props: ButtonProps) {
+  const [isUnread, setUnread] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(() => setUnread(false), UNREAD_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return <Button look="primary" {...props} disabled={isUnread || props.disabled} />;
+}
+
 interface CancelOrSubmitProps extends ButtonProps {
   onCancel: () => void;
+  /** Others have asked for this. */
+  agrees?: boolean;
   /** The action is running, and neither button can be used. */
   busy?: boolean;
 }
 
 /** The two buttons of most forms and dialogs. All other attributes are for the submit button. */
-export function CancelOrSubmit({ onCancel, busy, disabled, ...submit }: CancelOrSubmitProps) {
+export function CancelOrSubmit(props: CancelOrSubmitProps) {
+  const { onCancel, agrees, busy, disabled, ...submit } = props;
+  const Submit = agrees ? AgreeButton : Button;
   return (
     <>
       <Button small={submit.small} disabled={busy} onClick={onCancel}>
         Cancel
       </Button>
-      <Button type="submit" look="primary" {...submit} disabled={busy || disabled} />
+      <Submit type="submit" look="primary" {...submit} disabled={busy || disabled} />
     </>
   );
 }

@@ -9,19 +9,21 @@ interface ConfirmDialogProps {
   action: string;
   /** The action deletes or ends nothing. */
   isHarmless?: boolean;
+  /** Others have asked for the action. */
+  agrees?: boolean;
   onConfirm: () => void;
   onClose: () => void;
 }
 
 /** Asks before something that can't simply be undone. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { title, text, action, isHarmless, onConfirm, onClose } = props;
+  const { title, text, action, isHarmless, agrees, onConfirm, onClose } = props;
   const confirm = () => {
     onClose();
     onConfirm();
   };
   const foot = (
-    <CancelOrSubmit look={isHarmless ? "primary" : "danger"} onCancel={onClose}>
+    <CancelOrSubmit look={isHarmless ? "primary" : "danger"} agrees={agrees} onCancel={onClose}>
       {action}
     </CancelOrSubmit>
   );

@@ -1,11 +1,11 @@
 import { useState } from "react";
-import { Button } from "../parts/Button.tsx";
+import { AgreeButton, Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import type { GrantRequests } from "./use-grant-requests.ts";
 import "./grant-dialog.css";
 
 /** Asks at once about everything that came with a shared workspace. */
-export function GrantListDialog({ asked, busy, isRead, decide }: GrantRequests) {
+export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
   const [declined, setDeclined] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => {
     const next = new Set(declined);
@@ -23,13 +23,12 @@ export function GrantListDialog({ asked, busy, isRead, decide }: GrantRequests) 
           <Button disabled={busy} onClick={() => decide(() => false)}>
             Decline all
           </Button>
-          <Button
-            look="primary"
-            disabled={busy || !isRead || chosen === 0}
+          <AgreeButton
+            disabled={busy || chosen === 0}
             onClick={() => decide((id) => !declined.has(id))}
           >
             {chosen === asked.length ? "Allow all" : `Allow ${chosen}`}
-          </Button>
+          </AgreeButton>
         </>
       }
     >

@@ -1,18 +1,16 @@
 import { FROM_OTHERS_TEXT, type GrantRequest } from "../../shared/grants.ts";
-import { Button } from "../parts/Button.tsx";
+import { AgreeButton, Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import "./grant-dialog.css";
 
 interface GrantReviewDialogProps {
   request: GrantRequest;
   busy: boolean;
-  isRead: boolean;
   onDecide: (approved: boolean) => void;
 }
 
 /** Asks whether a script or plugin may use what it needs. Only the two buttons close it. */
-export function GrantReviewDialog(props: GrantReviewDialogProps) {
-  const { request, busy, isRead, onDecide } = props;
+export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialogProps) {
   const { scriptName, description, grant, expansions, review, isFromOthers } = request;
   const setsUp = review && review.tools.length + review.hooks.length + review.views.length > 0;
 
@@ -25,9 +23,9 @@ export function GrantReviewDialog(props: GrantReviewDialogProps) {
           <Button disabled={busy} onClick={() => onDecide(false)}>
             Decline
           </Button>
-          <Button look="primary" disabled={busy || !isRead} onClick={() => onDecide(true)}>
+          <AgreeButton disabled={busy} onClick={() => onDecide(true)}>
             Allow
-          </Button>
+          </AgreeButton>
         </>
       }
     >

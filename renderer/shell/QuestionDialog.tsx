@@ -8,12 +8,12 @@ import type { GrantRequests } from "./use-grant-requests.ts";
 
 /** Shows what only the user can answer. Questions about rights can only be closed by a button. */
 export function QuestionDialog(grants: GrantRequests) {
-  const { asked, busy, isRead } = grants;
+  const { asked, busy } = grants;
   if (asked.length > 1) return <GrantListDialog {...grants} />;
   const request = asked[0]!.request;
   const decide = (approved: boolean) => grants.decide(() => approved);
   if (!("title" in request)) {
-    return <GrantReviewDialog {...grants} request={request} onDecide={decide} />;
+    return <GrantReviewDialog request={request} busy={busy} onDecide={decide} />;
   }
   return (
     <Dialog
@@ -27,7 +27,7 @@ export function QuestionDialog(grants: GrantRequests) {
         <CancelOrSubmit
           look={request.isLoss ? "danger" : "primary"}
           busy={busy}
-          disabled={!isRead}
+          agrees
           onCancel={() => decide(false)}
         >
           {request.action}

@@ -10,9 +10,6 @@ interface WaitingGrant {
 /** The scripts and plugins of a shared workspace arrive one by one, and are asked about at once. */
 const GATHER_MS = 800;
 
-/** Nobody reads faster. A question can appear under a click that was meant for something else. */
-const UNREAD_MS = 1000;
-
 const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
 
@@ -48,13 +45,6 @@ export function useGrantRequests() {
 
   const asked = first && !isFromOthers(first) ? [first] : gathered;
 
-  const askedId = asked[0]?.id;
-  const [readId, setReadId] = useState<string>();
-  useEffect(() => {
-    const timer = setTimeout(() => setReadId(askedId), UNREAD_MS);
-    return () => clearTimeout(timer);
-  }, [askedId]);
-
   const decide = async (isAllowed: (id: string) => boolean) => {
     if (busy) return;
     setBusy(true);
@@ -70,13 +60,7 @@ export function useGrantRequests() {
     setBusy(false);
   };
 
-  return {
-    asked,
-    busy,
-    /** Until then it can only be refused. */
-    isRead: readId === askedId,
-    decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed),
-  };
+  return { asked, busy, decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed) };
 }
 
 export type GrantRequests = ReturnType<typeof useGrantRequests>;

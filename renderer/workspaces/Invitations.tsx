@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from "react";
 import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
-import { Button, CrossButton } from "../parts/Button.tsx";
+import { AgreeButton, Button, CrossButton } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { MenuLine } from "../parts/Menu.tsx";
 import { Failure } from "../parts/Notice.tsx";
@@ -98,11 +98,11 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
               {copyId === undefined ? (
                 <Button onClick={() => setAsking(false)}>Cancel</Button>
               ) : (
-                <Button onClick={() => answer()}>Join without it</Button>
+                <AgreeButton look="plain" onClick={() => answer()}>
+                  Join without it
+                </AgreeButton>
               )}
-              <Button look="primary" onClick={() => answer(copyId)}>
-                Join
-              </Button>
+              <AgreeButton onClick={() => answer(copyId)}>Join</AgreeButton>
             </>
           }
         >

@@ -72,6 +72,7 @@ test("a join waits among the invitations, and saying no to one is asked about", 
 
   await page.click("Join");
   expect(asked("sharedWorkspaceAccept")).toEqual([]);
+  await page.settle(() => new Promise((done) => setTimeout(done, 1100)));
   await page.settle(() => document.querySelector<HTMLElement>(".dialog .primary")!.click());
   expect(menuText()).toContain("That invite has expired.");
   await page.click("Decline");

@@ -87,7 +87,9 @@ interface Opening {
 
 /** A busy computer, for example right after it was switched on, may need this long. */
 const ANSWER_LIMIT_MS = 30_000;
-const QUIT_LIMIT_MS = 5_000;
+/** A sign-out needs up to twenty seconds. */
+const LAST_WORK_LIMIT_MS = 30_000;
+const BROWSER_END_LIMIT_MS = 5_000;
 const WAKE_LOOK_MS = 10_000;
 const WAKE_JUMP_MS = 30_000;
 /** Long replies are served under this path until the page has read them. */
@@ -305,12 +307,12 @@ export class BrowserShell implements DesktopShell {
     // From now on nobody receives the arguments of later launches, so they have to wait.
     this.#options.claim?.retire();
     clearInterval(this.#wakeTimer);
-    if (!(await settledWithin(this.#events.emit("before-quit", undefined), QUIT_LIMIT_MS))) {
+    if (!(await settledWithin(this.#events.emit("before-quit", undefined), LAST_WORK_LIMIT_MS))) {
       console.error("[shell] something was still at work when Velmora had to close");
     }
     if (this.#devTools) {
       this.#devTools.trySend("Browser.close");
-      if (!(await settledWithin(this.#devTools.ended, QUIT_LIMIT_MS))) this.#devTools.kill();
+      if (!(await settledWithin(this.#devTools.ended, BROWSER_END_LIMIT_MS))) this.#devTools.kill();
     }
     try {
       deleteIfForgotten(browserFolder(this.#options));

@@ -8,6 +8,7 @@ import {
   hasTexts,
   jsonPost,
   netFetch,
+  REQUEST_TIMEOUT_MS,
   SyncApiError,
 } from "./net.ts";
 
@@ -40,9 +41,12 @@ export interface PairingPoll {
 
 export class AccountClient {
   readonly baseUrl: string;
+  readonly #attempt: AbortSignal | undefined;
 
-  constructor(baseUrl: string) {
+  /** The signal ends the attempt to sign in, with its requests. */
+  constructor(baseUrl: string, attempt?: AbortSignal) {
     this.baseUrl = baseUrl;
+    this.#attempt = attempt;
   }
 
   async signInWithGoogle(params: DeviceIntroduction & { idToken: string }): Promise<SignInResult> {
@@ -76,7 +80,12 @@ export class AccountClient {
   }
 
   async #post(path: string, body: object): Promise<Response> {
-    const response = await netFetch(this.baseUrl + path, jsonPost(body));
+    this.#attempt?.throwIfAborted();
+    // The limit is for the whole answer: later, somebody else may be at the computer.
+    const limit = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+    const signal = this.#attempt ? AbortSignal.any([limit, this.#attempt]) : limit;
+    const response = await netFetch(this.baseUrl + path, { ...jsonPost(body), signal });
+    this.#attempt?.throwIfAborted();
     checkWhoAnswers(response);
     if (!response.ok) throw new SyncApiError(response.status, await errorMessage(response));
     return response;

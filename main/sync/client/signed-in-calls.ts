@@ -2,7 +2,7 @@
 // sent again. Each renewal gives a new refresh token, and only the last two are valid. So requests
 // that are refused at the same time share one renewal.
 
-import { singleFlight } from "../../lib/async.ts";
+import { singleFlight, unlessAborted } from "../../lib/async.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
 import { gathered, onRecords, sendRecords } from "../records/long-records.ts";
 import { isSessionTokens, type SessionTokens } from "./account-client.ts";
@@ -67,7 +67,11 @@ export abstract class SignedInCalls {
     const { baseUrl, onAnswer, now = systemClock } = this.#options;
     const sentMs = now();
     const { signal } = this.#ending;
-    const response = await send(baseUrl + path, { ...init, headers, signal }, timeoutMs);
+    const sent = send(baseUrl + path, { ...init, headers, signal }, timeoutMs);
+    // Long records are sent by a thread, which the signal doesn't reach.
+    const response = await unlessAborted(sent, signal, () =>
+      Promise.reject(signal.reason as Error),
+    );
     signal.throwIfAborted();
     checkWhoAnswers(response);
     onAnswer?.(response.headers.get("date"), sentMs);
@@ -83,11 +87,13 @@ export abstract class SignedInCalls {
 
   async exchangeRefreshToken(): Promise<void> {
     await this.#options.beforeRefresh?.();
+    const { signal } = this.#ending;
     const response = await netFetch(
       `${this.#options.baseUrl}/v1/auth/refresh`,
-      jsonPost({ refreshToken: this.#tokens.refreshToken }),
+      { ...jsonPost({ refreshToken: this.#tokens.refreshToken }), signal },
       this.#options.timeoutMs,
     );
+    signal.throwIfAborted();
     checkWhoAnswers(response);
     if (response.status === 401) {
       this.#options.onEnded?.();

@@ -166,6 +166,7 @@ function InviteRow(props: InviteRowProps) {
       {asking === "accept" && (
         <ConfirmDialog
           isHarmless
+          agrees
           title={`Accept what ${sender} shares?`}
           text="It appears among your own notes, lists and to-dos. Everybody who has it reads what you write in it."
           action="Accept"

@@ -59,6 +59,7 @@ test("who accepts is told what it still takes until something appears", async ()
   const page = await mountPage(<SharedWithYou />, bridge);
   await page.click("Accept");
   expect(asked(bridge)).toEqual([]);
+  await page.settle(() => new Promise((done) => setTimeout(done, 1100)));
   await page.settle(() => document.querySelector<HTMLElement>(".dialog .primary")!.click());
   expect(page.text()).toContain("as soon as jo@example.org opens the workspace");
   expect(page.text()).not.toContain("shared content");
