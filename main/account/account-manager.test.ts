@@ -107,20 +107,23 @@ test("signing in again after a sign-out brings the same key back", async () => {
 test("whoever has given up an attempt to sign in isn't signed in when its answer comes", async () => {
   const { account, signIn } = await computer();
   const { signInWithGoogle } = AccountClient.prototype;
+  const answered = Promise.withResolvers<void>();
   const late = Promise.withResolvers<void>();
   vi.spyOn(AccountClient.prototype, "signInWithGoogle").mockImplementationOnce(async function (
     this: AccountClient,
     ...params
   ) {
     const answer = await signInWithGoogle.apply(this, params);
+    answered.resolve();
     await late.promise;
     return answer;
   });
-  const first = signIn();
+  const first = expect(signIn()).rejects.toThrow("This attempt to sign in is over.");
+  await answered.promise;
   await signIn();
   await account.signOut();
   late.resolve();
-  await expect(first).rejects.toThrow("This attempt to sign in is over.");
+  await first;
   expect(account.status().signedIn).toBe(false);
 });
 
