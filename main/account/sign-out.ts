@@ -105,9 +105,8 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
   const { credentials, forgotten } = account.options;
   const own = [session.accountId, ...(await otherIdsOf(credentials, session))];
   const others = forgotten?.folders().filter((id) => !own.includes(id)) ?? [];
-  const isForAll = others.length > 0 && (await mayForgetOthers(account, others));
   // Nothing may run between these two lines, or somebody could open the files again.
-  for (const id of [...(isForAll ? others : []), ...own]) forgotten?.begin(id);
+  for (const id of own) forgotten?.begin(id);
   account.isForgotten = true;
   try {
     await account.forgetSession();
@@ -116,13 +115,16 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
   } finally {
     account.changed();
   }
+  // Not awaited: whoever has pressed the button may have gone already.
+  if (others.length > 0) void forgetOthers(account, others);
 }
 
 /**
  * Asks about every other account with files here. One of them may be the user's own, too: the server
  * can give an account another id, and nothing here would show that.
  */
-async function mayForgetOthers({ options }: Account, others: string[]): Promise<boolean> {
+async function forgetOthers(account: Account, others: string[]): Promise<void> {
+  const { options } = account;
   const kept = await readKeptVaultKeys(options.credentials).catch((): KeptVaultKeys => ({}));
   const nameOf = (id: string) => options.ownerOf?.(id) || kept[id]?.label;
   const names = others.map((id) => nameOf(id) ?? "somebody who has signed out");
@@ -132,7 +134,11 @@ async function mayForgetOthers({ options }: Account, others: string[]): Promise<
     action: "Delete them, too",
     isLoss: true as const,
   };
-  return (await options.confirm?.(question)) ?? false;
+  if (!(await options.confirm?.(question))) return;
+  for (const id of others) options.forgotten?.begin(id);
+  // If this fails, the next start completes it.
+  await options.forgotten?.deleteKeys().catch((error) => account.onError("forget others", error));
+  account.changed();
 }
 
 async function flushBeforeSignOut(account: Account, forgetKey: boolean): Promise<void> {
@@ -159,11 +165,11 @@ async function flushBeforeSignOut(account: Account, forgetKey: boolean): Promise
 /** What "Sign out and forget key" would leave behind. Never fails. */
 export async function forgetKeyPreview(account: Account): Promise<ForgetKeyPreview> {
   let keyHolders: string[] | null = null;
-  try {
-    keyHolders = await listKeyHolders(account);
-  } catch (error) {
-    account.onError("forget-key preview", error);
-  }
+  const reading = listKeyHolders(account).then(
+    (names) => void (keyHolders = names),
+    (error: unknown) => account.onError("forget-key preview", error),
+  );
+  await settledWithin(reading, REQUEST_LIMIT_MS);
   return {
     keyHolders,
     platformBackup: account.cloudBackup !== undefined,

@@ -225,12 +225,16 @@ export async function lookAt(
     },
     async giveAway() {
       await page.evaluate(async () => {
-        await assistant.accountSignOut({ force: true, forgetKey: true });
         await assistant.appearanceSet("system");
         localStorage.clear();
       });
       await leaveOutTips();
-      await page.reload();
+      // The page also reloads by itself, which can end both calls.
+      const forgotten = page.evaluate(() =>
+        assistant.accountSignOut({ force: true, forgetKey: true }),
+      );
+      await forgotten.catch(() => {});
+      await waitFor(() => page.reload().catch(() => undefined));
       await page.getByRole("button", { name: /^Continue/ }).waitFor();
     },
     openedLinks,

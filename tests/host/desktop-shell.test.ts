@@ -170,7 +170,7 @@ async function browserDesk(): Promise<Desk & { shell: BrowserShell }> {
         setTimeout(() => {
           const expression = `document.querySelectorAll("button")[${button}].click()`;
           devTools.trySend("Runtime.evaluate", { expression }, sessionId);
-        }, 200);
+        }, 1200);
       });
     },
     openedLinks: () => opened,

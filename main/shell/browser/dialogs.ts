@@ -88,11 +88,15 @@ export async function saveFileDialog(
   }
 }
 
-/** The browser's own question box has only OK and Cancel. */
+/**
+ * The browser's own question box has only OK and Cancel. The last button has the focus, since the
+ * user may be typing elsewhere when the box appears.
+ */
 export function questionPage(options: QuestionOptions): PageFile {
-  const buttons = options.buttons.map(
-    (label, at) => `<button value="${at}"${at ? "" : " autofocus"}>${escapeHtml(label)}</button>`,
-  );
+  const last = options.buttons.length - 1;
+  const buttons = options.buttons.map((label, at) => {
+    return `<button value="${at}"${at === last ? " autofocus" : ""}>${escapeHtml(label)}</button>`;
+  });
   const html = `<!doctype html><meta charset="utf-8"><title>Velmora</title>
 <style>
   :root { color-scheme: light dark; font: 15px/1.5 system-ui, sans-serif; }
@@ -115,10 +119,15 @@ export function questionPage(options: QuestionOptions): PageFile {
   };
 }
 
-/** Returns the index of the button that was pressed, or -1 if the box was closed. */
+/**
+ * Returns the index of the button that was pressed, or -1 if the box was closed. In the first second,
+ * a click may have been meant for what was there before, so it doesn't agree to anything.
+ */
 export const QUESTION_SCRIPT = `new Promise((resolve) => {
   for (const button of document.querySelectorAll("button")) {
-    button.onclick = () => resolve(Number(button.value));
+    button.onclick = () => {
+      if (button.autofocus || performance.now() > 1000) resolve(Number(button.value));
+    };
   }
   addEventListener("keydown", (event) => event.key === "Escape" && resolve(-1));
 })`;

@@ -5,7 +5,7 @@ import { Notice } from "../../parts/Notice.tsx";
 import { RingingBar } from "../../planning/RingingBar.tsx";
 import { TourHost } from "../../shell/TourHost.tsx";
 import { createAccountGate, gateStep } from "./account-gate.ts";
-import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
+import { AuthError, AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
 import { DeviceRequestBar } from "../devices/DeviceRequests.tsx";
 import { CatchingUp, SyncBootstrapBar } from "../full-copy.tsx";
@@ -13,6 +13,7 @@ import { JoinedNotice } from "../devices/JoinedNotice.tsx";
 import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
 import { OtherKeyBar } from "../OtherKey.tsx";
 import { SignInScreen } from "./SignInScreen.tsx";
+import { SignOutButton } from "./SignOutButton.tsx";
 import { VaultKeyRequests } from "../devices/VaultKeyRequests.tsx";
 import { VaultScreen } from "./VaultScreen.tsx";
 
@@ -31,7 +32,7 @@ interface AuthGateProps {
 /** Shows the sign-in until somebody is signed in and this device has their key. */
 export function AuthGate({ account, activeId, awaitsList, notices, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
-  const { status, intent, strayLink, busy, failure } = useStore(gate);
+  const { status, intent, strayLink, failure } = useStore(gate);
   useEffect(() => gate.start(), [gate]);
 
   const step = gateStep(status, intent);
@@ -50,12 +51,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
             : "This computer has your key, but the server has not sent your list of workspaces yet. They open by themselves as soon as it does. If this takes long, check your internet connection."}
         </AuthText>
         <AuthError failure={failure} />
-        <AuthButton
-          title="Sign out"
-          kind="ghost"
-          disabled={busy}
-          onClick={() => void gate.signOut()}
-        />
+        <SignOutButton gate={gate} />
       </AuthScreen>
     );
   }
@@ -68,6 +64,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
             <BrandMark />
             <AuthTitle>Velmora</AuthTitle>
             <AuthText dim>Checking your account…</AuthText>
+            {status?.signedIn && <SignOutButton gate={gate} isLate />}
           </div>
         </AuthScreen>
       );

@@ -5,6 +5,7 @@ import { AuthButton, AuthError, AuthScreen, KeyMark, AuthText, AuthTitle } from 
 import { isJoining } from "../devices/device-link.ts";
 import { ImportBackupButton } from "../ImportBackupButton.tsx";
 import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
+import { SignOutButton } from "./SignOutButton.tsx";
 
 interface VaultScreenProps {
   gate: AccountGate;
@@ -22,6 +23,7 @@ export function VaultScreen({ gate }: VaultScreenProps) {
         <AuthTitle>Setting up encryption</AuthTitle>
         <AuthText>Locking this computer's copy of your data. One moment.</AuthText>
         <AuthError failure={failure} onRetry={findKey} />
+        <SignOutButton gate={gate} isLate />
       </AuthScreen>
     );
   }
@@ -50,7 +52,7 @@ export function VaultScreen({ gate }: VaultScreenProps) {
         </AuthText>
         <AuthText dim>{probe.message}</AuthText>
         <AuthButton title="Try again" busy={busy} onClick={findKey} />
-        <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={signOut} />
+        <SignOutButton gate={gate} />
         <AuthError failure={failure} />
       </AuthScreen>
     );
@@ -61,7 +63,6 @@ export function VaultScreen({ gate }: VaultScreenProps) {
 
 function AddThisDevice({ gate }: VaultScreenProps) {
   const { status, ask, busy, failure } = useStore(gate);
-  const signOut = () => void gate.signOut();
   const joining = isJoining(useStore(gate.link));
   const [usesLink, setUsesLink] = useState(joining);
   if (usesLink) {
@@ -116,7 +117,7 @@ function AddThisDevice({ gate }: VaultScreenProps) {
       {restore(ask.state === "unanswered" ? "plain" : "quiet")}
       <AuthError failure={failure} />
       <AuthButton title="Use a setup link instead" kind="ghost" onClick={() => setUsesLink(true)} />
-      <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={signOut} />
+      <SignOutButton gate={gate} />
       <AuthButton
         title="No other device and no backup? Start fresh"
         kind="ghost"

@@ -55,15 +55,18 @@ interface AuthButtonProps {
   /** Shows that this button's own action is in progress. */
   busy?: boolean;
   icon?: ReactNode;
+  /** It appears after some seconds. */
+  isLate?: boolean;
 }
 
 const LOOKS = { primary: "primary", secondary: "plain", ghost: "quiet" } as const;
 
 export function AuthButton(props: AuthButtonProps) {
-  const { title, kind = "primary", type, onClick, disabled = false, busy = false, icon } = props;
+  const { title, kind = "primary", type, onClick, disabled = false, busy = false } = props;
+  const { icon, isLate } = props;
   return (
     <Button
-      className="auth-button"
+      className={isLate ? "auth-button late" : "auth-button"}
       type={type ?? "button"}
       look={LOOKS[kind]}
       disabled={disabled || busy}
