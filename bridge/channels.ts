@@ -106,10 +106,7 @@ export interface BridgeCalls {
   pluginUninstall(id: string): PluginRow[];
   accountStatus(): AccountStatus;
   accountRefresh(): AccountStatus;
-  accountSignInWithGoogle(params: { deviceName: string }): {
-    accountId: string;
-    hasRemoteData: boolean;
-  };
+  accountSignInWithGoogle(params: { deviceName: string }): { accountId: string };
   accountDeviceName(): string;
   accountGoogleAvailable(): boolean;
   accountSetupVault(): void;

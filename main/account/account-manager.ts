@@ -75,7 +75,7 @@ export class AccountManager {
   readonly pairing: DevicePairing;
   readonly keyRequests: VaultKeyRequests;
   readonly #account: Account;
-  #signingOut: Promise<void> = Promise.resolve();
+  #signingOut: Promise<void> | undefined;
 
   constructor(options: AccountManagerOptions) {
     const account = new Account(options);
@@ -235,14 +235,18 @@ export class AccountManager {
     // They could bring the key back while it is being forgotten.
     this.pairing.forget();
     this.keyRequests.forget();
-    const signingOut = signOut(this.#account, options);
-    this.#signingOut = signingOut.catch(() => {});
-    return signingOut;
+    this.#signingOut = signOut(this.#account, options).finally(
+      () => (this.#signingOut = undefined),
+    );
+    return this.#signingOut;
   }
 
-  /** Resolves when no sign-out is under way. Until then, the notes and the key are still here. */
-  signedOut(): Promise<void> {
-    return this.#signingOut;
+  /**
+   * Completes a sign-out that is under way when the application ends. If it fails, nobody is there to
+   * read why. Then the notes stay here for the next sign-in, but the next start doesn't show them.
+   */
+  async endSignOut(): Promise<void> {
+    await this.#signingOut?.catch(() => signOut(this.#account, { force: true }));
   }
 
   forgetKeyPreview(): Promise<ForgetKeyPreview> {

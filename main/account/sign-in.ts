@@ -7,12 +7,10 @@ import {
   type DeviceIntroduction,
   type SignInResult,
 } from "../sync/client/account-client.ts";
-import { DEFAULT_WORKSPACE } from "../sync/client/partitions.ts";
 import type { Account } from "./account.ts";
 
 export interface SignInOutcome {
   accountId: string;
-  hasRemoteData: boolean;
 }
 
 export interface GoogleSignInParams {
@@ -60,18 +58,6 @@ async function signIn(
   const email = unverifiedIdTokenEmail(token);
   const door = email ? { email, emailDoor } : { email: null };
   await account.adoptSession(result, { ...door, devicePrivateKeyPem: privateKeyPem }, attempt);
-  const hasRemoteData = await probeRemoteData(account);
   account.changed();
-  return { accountId: result.accountId, hasRemoteData };
-}
-
-/** This is only a hint for the caller, so a failure does not undo the sign-in. */
-async function probeRemoteData(account: Account): Promise<boolean> {
-  try {
-    const log = await account.requireTransport().listChanges(0, false, 1, DEFAULT_WORKSPACE);
-    return log.latest > 0;
-  } catch (error) {
-    account.onError("probe remote data", error);
-    return false;
-  }
+  return { accountId: result.accountId };
 }

@@ -202,8 +202,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("before-quit", async () => {
     updater.stop();
     stopConsent();
-    // Otherwise, the next start would show the notes to whoever has got the computer.
-    await accountManager.signedOut();
+    await accountManager.endSignOut();
     await settledWithin(workspaces.end(), CLOSING_LIMIT_MS);
     accountManager.close();
   });

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ComponentProps } from "react";
+import { useEffect, useRef, useState, type ComponentProps } from "react";
 import { Sign } from "./Glyph.tsx";
 
 export interface ButtonProps extends ComponentProps<"button"> {
@@ -16,16 +16,28 @@ export function Button({ look = "plain", small, className, ...rest }: ButtonProp
 const UNREAD_MS = 1000;
 
 /**
- * Agrees to something that others have asked for. It can appear under a click that was meant for
- * something else, so it takes none in its first second.
+ * Agrees to something that others have asked for. It can appear under a click or a key that was meant
+ * for something else. So it can't be used in its first second, nor while somebody goes on typing.
  */
 export function AgreeButton(props: ButtonProps) {
-  const [isUnread, setUnread] = useState(true);
+  const [typed, setTyped] = useState(0);
+  const [read, setRead] = useState<number>();
+  const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    const timer = setTimeout(() => setUnread(false), UNREAD_MS);
+    const timer = setTimeout(() => setRead(typed), UNREAD_MS);
     return () => clearTimeout(timer);
+  }, [typed]);
+  useEffect(() => {
+    const onKey = ({ key, target }: KeyboardEvent) => {
+      const isTyped = key.length === 1 || key === "Enter";
+      if (isTyped && target !== button.current) setTyped((count) => count + 1);
+    };
+    addEventListener("keydown", onKey, true);
+    return () => removeEventListener("keydown", onKey, true);
   }, []);
-  return <Button look="primary" {...props} disabled={isUnread || props.disabled} />;
+  return (
+    <Button ref={button} look="primary" {...props} disabled={read !== typed || props.disabled} />
+  );
 }
 
 interface CancelOrSubmitProps extends ButtonProps {

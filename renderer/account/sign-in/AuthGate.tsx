@@ -18,7 +18,7 @@ import { VaultKeyRequests } from "../devices/VaultKeyRequests.tsx";
 import { VaultScreen } from "./VaultScreen.tsx";
 
 interface AuthGateProps {
-  /** What is already known of the account when this appears. */
+  /** The account as it was when `activeId` was read. */
   account: AccountStatus | null;
   /** The open workspace. On a new computer there is none until the key has arrived. */
   activeId: string | null;
@@ -38,7 +38,9 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
   const step = gateStep(status, intent);
   // The application stays when the workspace closes for a moment, as for a new password.
   const [wasOpen, setWasOpen] = useState(false);
-  const isIn = step === "done" && (activeId !== null || wasOpen);
+  // The gate may still be asking for the account's status.
+  const isOut = account?.signedIn === false;
+  const isIn = step === "done" && !isOut && (activeId !== null || wasOpen);
   if (wasOpen !== isIn) setWasOpen(isIn);
 
   if (step === "done" && !isIn && awaitsList) {

@@ -25,7 +25,7 @@ beforeEach(async () => {
     accountSetupVault: () => void (account.vaultReady = true),
     accountSignInWithGoogle: () => {
       account = { deviceId: "device-1", vaultReady: false };
-      return { accountId: "account-1", hasRemoteData: false };
+      return { accountId: "account-1" };
     },
   });
   globalThis.assistant = bridge.api;

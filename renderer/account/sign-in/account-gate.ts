@@ -80,9 +80,9 @@ export function createAccountGate(known: AccountStatus | null = null) {
     const status = await assistant.accountStatus().catch(() => null);
     if (!isLatest()) return;
     const { status: previous, knownEmail } = store.getSnapshot();
-    // Nothing that this page remembers may get to the next person.
-    if (status?.forgotten && previous?.signedIn) return location.reload();
     set({ status, knownEmail: status?.forgotten ? null : (status?.email ?? knownEmail) });
+    // Nothing that this page remembers may get to the next person.
+    if (status?.forgotten && previous?.signedIn) location.reload();
     updatePairing(previous, status);
 
     const before = keyless;
