@@ -153,6 +153,8 @@ export interface BridgeCalls {
     docs: number;
     upToSeq: number;
   };
+  /** Ends a join that the other device hasn't approved yet. */
+  pairingGiveUp(): void;
   pairingPendingLink(): string | null;
   /**
    * With `replace`, the device asks even though it has a key, which the other device's key then
@@ -346,6 +348,7 @@ export const IPC_CHANNELS = {
   pairingCancel: "pairing:cancel",
   pairingRedeem: "pairing:redeem",
   pairingAwait: "pairing:await",
+  pairingGiveUp: "pairing:give-up",
   pairingPendingLink: "pairing:pending-link",
   vaultRequestAsk: "vaultRequest:ask",
   vaultRequestAwait: "vaultRequest:await",

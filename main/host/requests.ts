@@ -180,6 +180,7 @@ function handlersFor(
     pairingRedeem: ({ invite, deviceName }) =>
       account().pairing.redeemPairingInvite(invite, deviceName),
     pairingAwait: (id) => account().pairing.awaitPairingApproval(id),
+    pairingGiveUp: () => account().pairing.giveUp(),
     pairingPendingLink: () => targets.takePendingPairLink(),
     vaultRequestAsk: (replace) => account().keyRequests.requestVaultKey({ replace }),
     vaultRequestAwait: () => account().keyRequests.awaitVaultKey(),

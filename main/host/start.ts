@@ -244,6 +244,11 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("all-closed", () => {
     if (!isMac) return shell.quit();
     isWindowless = true;
+    // Whoever has closed the window may have gone.
+    accountManager.pairing.giveUp();
+    accountManager.endSignOut().catch((error: unknown) => {
+      console.error(`[account] signing out: ${errorText(error)}`);
+    });
     // Open questions can now only be asked outside the window.
     for (const waiting of questions()) {
       waiting.askElsewhere((request) => askInBox(shell, request));

@@ -86,6 +86,18 @@ test("a new device joins by an invite, and has every workspace", async () => {
   await expectEverything(desk);
 });
 
+test("whoever has gone back joins nothing when the approval comes later", async () => {
+  const laptop = await home.device("laptop");
+  const desk = await home.device("desk", { signedIn: false });
+  const { pairingId } = await invited(laptop, desk);
+  const joined = expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("is over");
+  await laptop.page.pairingPoll(pairingId);
+  await desk.page.pairingGiveUp();
+  laptop.page.pairingApprove(pairingId).catch(() => {});
+  await joined;
+  expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false });
+});
+
 test("a signed-in device asks for the key, and has every workspace", async () => {
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { withKey: false });

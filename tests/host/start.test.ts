@@ -34,13 +34,13 @@ beforeEach(() => {
   shell = new MemoryShell({ keychain: false });
 });
 
-const start = (argv: string[] = []) =>
+const start = (argv: string[] = [], platform: NodeJS.Platform = "linux") =>
   startHost({
     shell,
     profile,
     argv,
     environment: clientSettings(server.url),
-    platform: "linux",
+    platform,
     timers: shortPauses,
   });
 const page = () => shell.windows()[0]!.assistant;
@@ -162,6 +162,22 @@ test("after their account was erased, people who sign in again find all they wro
     await eventually(async () => expect(await titles()).toEqual(["Plan"]));
     await shell.quit();
   }
+});
+
+test("whoever closes the window while it signs out is signed out, also if the program goes on", async () => {
+  await start([], "darwin");
+  await signUp();
+  const refuses = server.fail(/\/v1\/sync\//, { status: 503 }, { times: 1000 });
+  page()
+    .accountSignOut({ forgetKey: true })
+    .catch(() => {});
+  shell.windows()[0]!.close();
+  shell.emit("activate", undefined);
+  await eventually(async () =>
+    expect(await page().accountStatus()).toMatchObject({ signedIn: false }),
+  );
+  refuses();
+  await shell.quit();
 });
 
 /** Deletes the account, as its owner does on the web page. */

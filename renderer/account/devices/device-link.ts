@@ -54,6 +54,11 @@ export function createDeviceLink(onJoined: () => void) {
     }
   }
 
+  const reset = () => {
+    joins.drop();
+    store.set(START);
+  };
+
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
@@ -70,9 +75,11 @@ export function createDeviceLink(onJoined: () => void) {
       void join();
     },
     /** Forgets an attempt that has ended, or whose account no longer exists. */
-    reset: () => {
-      joins.drop();
-      store.set(START);
+    reset,
+    /** Ends an attempt that the user no longer waits for. */
+    giveUp() {
+      if (isJoining(store.getSnapshot())) reset();
+      void assistant.pairingGiveUp();
     },
   };
 }

@@ -66,6 +66,10 @@ function AddThisDevice({ gate }: VaultScreenProps) {
   const joining = isJoining(useStore(gate.link));
   const [usesLink, setUsesLink] = useState(joining);
   if (usesLink) {
+    const goBack = () => {
+      gate.link.giveUp();
+      setUsesLink(false);
+    };
     return (
       <AuthScreen>
         <AuthTitle>Use a setup link</AuthTitle>
@@ -75,7 +79,7 @@ function AddThisDevice({ gate }: VaultScreenProps) {
         </AuthText>
         <LinkDeviceCard link={gate.link} progress={status?.pairing} />
         <AuthError failure={failure} />
-        <AuthButton title="Back" kind="ghost" onClick={() => setUsesLink(false)} />
+        <AuthButton title="Back" kind="ghost" onClick={goBack} />
       </AuthScreen>
     );
   }

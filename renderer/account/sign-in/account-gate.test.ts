@@ -192,6 +192,22 @@ test("a link opened from outside joins at once, and is spent whatever becomes of
   expect(made("pairingRedeem")).toHaveLength(1);
 });
 
+test("whoever goes back waits for no other device any more", async () => {
+  const joined = later<{ accountId: string; deviceId: string; docs: number; upToSeq: number }>();
+  const links = ["velmora://pair#abc"];
+  bridge.answer({
+    pairingPendingLink: () => links.shift() ?? null,
+    pairingRedeem: () => ({ pairingId: "pairing-1", confirmationCode: "123456" }),
+    pairingAwait: () => joined.promise,
+  });
+  start();
+  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("waiting"), 60_000);
+  const before = made("pairingGiveUp").length;
+  gate.goBack();
+  expect(made("pairingGiveUp")).toHaveLength(before + 1);
+  expect(gate.link.getSnapshot().stage).toBe("input");
+});
+
 test("a link that arrives while signed in waits for the next sign-out", async () => {
   account = { deviceId: "device-1", vaultReady: true };
   const links: string[] = [];

@@ -179,6 +179,8 @@ export function createAccountGate(known: AccountStatus | null = null) {
       const unsubscribe = onBridgeEvent(["account-changed", "pair-link"], ({ type }) => {
         void (type === "pair-link" ? takePairLink() : read());
       });
+      // An attempt from before the page was loaded anew isn't shown any more.
+      link.giveUp();
       void read();
       void takePairLink();
       assistant.accountGoogleAvailable().then(
@@ -205,7 +207,10 @@ export function createAccountGate(known: AccountStatus | null = null) {
     /** Call this after a backup has restored the key and its data. */
     restored: () => void read(),
     choosePairing: () => set({ intent: "pairing", failure: null }),
-    goBack: () => set({ intent: "idle", failure: null }),
+    goBack() {
+      link.giveUp();
+      set({ intent: "idle", failure: null });
+    },
     forgetLink: () => set({ strayLink: null }),
   };
 }
