@@ -104,6 +104,19 @@ test("signing in again after a sign-out brings the same key back", async () => {
   expect(errors).toEqual([]);
 });
 
+test("a Google page that is finished late adds its address to nobody else's account", async () => {
+  const { account, signIn } = await computer();
+  await signIn();
+  const page = Promise.withResolvers<string>();
+  const linked = expect(account.linkGoogle(page.promise)).rejects.toThrow();
+  await account.signOut({ force: true });
+  await signIn("ben@home.example");
+  page.resolve(await server.identityOf("ada.two@home.example"));
+  await linked;
+  expect(account.status().email).toBe("ben@home.example");
+  expect((await account.identities()).googleEmail).toBe("ben@home.example");
+});
+
 test("whoever has given up an attempt to sign in isn't signed in when its answer comes", async () => {
   const { account, signIn } = await computer();
   const { signInWithGoogle } = AccountClient.prototype;

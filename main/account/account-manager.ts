@@ -278,7 +278,7 @@ export class AccountManager {
     return removeDevice(this.#account, deviceId);
   }
 
-  linkGoogle(idToken: string): Promise<AccountIdentities> {
+  linkGoogle(idToken: string | Promise<string>): Promise<AccountIdentities> {
     return linkGoogle(this.#account, idToken);
   }
 

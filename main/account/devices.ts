@@ -39,10 +39,16 @@ export async function removeDevice(account: Account, deviceId: string): Promise<
   account.changed();
 }
 
-export async function linkGoogle(account: Account, idToken: string): Promise<AccountIdentities> {
+/** The transport is that of the session in which this began, and ends with it. */
+export async function linkGoogle(
+  account: Account,
+  idToken: string | Promise<string>,
+): Promise<AccountIdentities> {
   const { session } = account;
-  const identities = identitiesOf(await account.requireTransport().linkGoogle(idToken));
-  const email = unverifiedIdTokenEmail(idToken);
+  const transport = account.requireTransport();
+  const token = await idToken;
+  const identities = identitiesOf(await transport.linkGoogle(token));
+  const email = unverifiedIdTokenEmail(token);
   if (email && session && account.session === session) {
     Object.assign(session, { email, emailDoor: "google" });
     await account.persistSession();

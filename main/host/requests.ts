@@ -160,7 +160,7 @@ function handlersFor(
     accountLinkGoogle: async () => {
       const open = accountInUse();
       if (!targets.googleSignIn) throw new Error("Google sign-in isn't configured in this build.");
-      return open.linkGoogle((await targets.googleSignIn()).idToken);
+      return open.linkGoogle(targets.googleSignIn().then((identity) => identity.idToken));
     },
     accountIdentities: () => accountInUse().identities(),
     docsCopyToWorkspace: (ids, workspaceId) => accountInUse().copyToWorkspace(ids, workspaceId),
