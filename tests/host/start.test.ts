@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
   rmSync,
   statSync,
@@ -162,6 +163,28 @@ test("after their account was erased, people who sign in again find all they wro
     await eventually(async () => expect(await titles()).toEqual(["Plan"]));
     await shell.quit();
   }
+});
+
+test("whoever leaves a computer to others leaves them no key of an erased account", async () => {
+  await start();
+  await signUp();
+  await page().accountSignOut({ force: true });
+  shell.openedLinks.length = 0;
+  await signIn();
+  await page().accountAdoptKeptKey();
+  await deleteAccount();
+  await page().accountSignOut({ force: true });
+  shell.openedLinks.length = 0;
+  await signUp();
+  mkdirSync(join(profile, "accounts", "bens"));
+  const ask = shell.dialogs.ask.bind(shell.dialogs);
+  shell.dialogs.ask = async (question) =>
+    /the other notes/.test(question.message) ? 1 : ask(question);
+  await page().accountSignOut({ force: true, forgetKey: true });
+  await shell.quit();
+  expect(readdirSync(join(profile, "accounts"))).toEqual(["bens"]);
+  const secrets = readFileSync(join(profile, "device-install.json"), "utf8");
+  expect(Object.keys(JSON.parse(secrets) as object)).toEqual(["device.install"]);
 });
 
 test("whoever closes the window while it signs out is signed out, also if the program goes on", async () => {
