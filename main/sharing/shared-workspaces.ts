@@ -226,8 +226,15 @@ export class SharedWorkspaces {
 
   /** Makes the workspace private. Everybody else keeps a copy of their own. */
   async unshare(id: string): Promise<void> {
-    const { transport, storeFor } = this.#deps;
     this.#requireOwned(id);
+    const log = this.#logOf(id);
+    // The window may be closed while the server is slow. Then nobody reads why it has failed.
+    const isUnsure = () => !this.#deps.engineFor(id);
+    await this.#withMemo(`unshare:${id}`, log, () => this.#makePrivate(id), isUnsure);
+  }
+
+  async #makePrivate(id: string): Promise<void> {
+    const { transport, storeFor } = this.#deps;
     const { members, departed } = await this.#roster(id);
     if (members.length > 1 || departed.length > 0) {
       if (!storeFor(id)) throw new Error("Open the workspace before making it private");
@@ -294,7 +301,9 @@ export class SharedWorkspaces {
       if (copyId && copyId === sharedCopy) this.#deps.bringInto(id, copyId);
       return id;
     };
-    return this.#withMemo(`join:${inviteId}`, JSON.stringify(place), accept, { mayBeDone: true });
+    // The server may have done it although its answer was lost. The next `reconcile` finds out.
+    const isUnsure = (error: unknown) => !(error instanceof SyncApiError) || error.retryable;
+    return this.#withMemo(`join:${inviteId}`, JSON.stringify(place), accept, isUnsure);
   }
 
   async leave(id: string): Promise<void> {
@@ -347,6 +356,13 @@ export class SharedWorkspaces {
   /** The account's list says whether a workspace is shared. The server can only end that. */
   async #reconcileOwned(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
     const { accountId, transport } = this.#deps;
+    const [ending] = this.#leftOver(`unshare:${id}`);
+    if (ending) {
+      // Another device may have shared it anew since.
+      await this.#requireList();
+      if (this.#isActive(id) && ending.text === this.#logOf(id)) return this.#makePrivate(id);
+      this.#deps.memos.keepMemo(ending.key);
+    }
     const isShared = ownShareIn(rows, this.#logOf(id)) !== undefined;
     const isWanted = this.#isActive(id) && !this.#isOutdated(id);
     const hasKey = isShared && isWanted && (await this.#hasKey(id));
@@ -732,29 +748,27 @@ export class SharedWorkspaces {
   }
 
   /**
-   * If the process ends, the next start completes the work. After a failure, the user decides. With
-   * `mayBeDone`, the server may have done the work although its answer was lost. Then the memo
-   * stays, and the next `reconcile` finds out.
+   * If the process ends, the next start completes the work. After a failure, the user decides, unless
+   * it is unsure what has become of the work. Then the memo stays for the next `reconcile`.
    */
   async #withMemo<T>(
     key: Memo,
     text: string,
     work: () => Promise<T>,
-    { mayBeDone = false } = {},
+    isUnsure: (error: unknown) => boolean = () => false,
   ): Promise<T> {
     const { memos, underWay } = this.#deps;
-    let isUnsure = false;
+    let stays = false;
     underWay.add(key);
     memos.keepMemo(key, text);
     try {
       return await work();
     } catch (error) {
-      const isRefused = error instanceof SyncApiError && !error.retryable;
-      isUnsure = mayBeDone && !isRefused;
+      stays = isUnsure(error);
       throw error;
     } finally {
       underWay.delete(key);
-      if (!isUnsure) memos.keepMemo(key);
+      if (!stays) memos.keepMemo(key);
     }
   }
 

@@ -177,43 +177,34 @@ export class SharingManager {
     this.#forget(inviteId);
   }
 
-  /** Withdraws every invite to this person, as two devices of the owner may each have sent one. */
-  removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
+  /**
+   * Withdraws every invite to this person, as two devices of the owner may each have sent one. This is
+   * noted before anything waits for the server, as the window may be closed meanwhile.
+   */
+  async removePerson(
+    collectionId: string,
+    email: string,
+    mode?: "stop" | "full",
+  ): Promise<ShareView> {
+    const known = this.#requireShare(collectionId);
+    requirePerson(known, email);
+    this.#options.guests.removed(email, collectionId);
+    const removal = mode === "full" ? "full" : "stop";
+    for (const person of known.people) {
+      const { inviteId } = person;
+      if (isActive(person, email)) this.#keep({ collectionId, inviteId, removal, isOwed: true });
+    }
     return this.#inTurn(async () => {
-      const share = this.#requireShare(collectionId);
+      const isOwed = (memo: Memo) => memo.isOwed && memo.collectionId === collectionId;
+      for (const memo of this.#memos().filter(isOwed)) await this.#finish(memo);
+      const share = this.#latest(known);
       const invites = invitesTo(collectionId, await this.#options.transport.listOutgoingInvites());
       await this.#addEarlierGuests(share, invites);
-      this.#addMissingPeople(share.docId, invites);
       await this.#followGrants(this.#latest(share), invites);
-      requirePerson(this.#latest(share), email);
-      const removal = mode === "full" ? "full" : "stop";
-      const { guests } = this.#options;
-      guests.removed(email, collectionId);
-      try {
-        for (const person of this.#latest(share).people) {
-          if (isActive(person, email)) await this.#remove(share, person, removal);
-        }
-      } catch (error) {
-        this.#noteGuest(this.#latest(share), email);
-        throw error;
-      }
       // If this fails, the next `reconcileShares` does it.
       await this.#endOrResume(this.#latest(share)).catch(() => {});
       return this.#latest(share);
     });
-  }
-
-  async #remove(
-    share: ShareView,
-    { inviteId, status }: SharePerson,
-    removal: "stop" | "full",
-  ): Promise<void> {
-    const { collectionId } = share;
-    const memo: Memo = { collectionId, inviteId, removal, isOwed: true };
-    const grantee = await this.#granteeOf(memo);
-    if (grantee === undefined && status === "pending") await this.#withdraw(inviteId);
-    await this.#orNothing(memo, () => this.#revoke(collectionId, grantee));
-    await this.#finishRemoval(memo, share);
   }
 
   listShares(): ShareView[] {
@@ -548,6 +539,8 @@ export class SharingManager {
     for (const person of people) {
       if (!isActive(person, email)) continue;
       this.#options.guests.invited(email, person.inviteId, collectionId);
+      // A removal that has failed must not be completed any more.
+      if (this.#memo(person.inviteId)?.removal) this.#forget(person.inviteId);
     }
   }
 
@@ -950,7 +943,9 @@ export class SharingManager {
       (candidate) => candidate.collectionId === collectionId && this.#isOwn(candidate),
     );
     if (removal) {
-      await this.#revoke(collectionId, await this.#granteeOf(memo));
+      const grantee = await this.#granteeOf(memo);
+      if (grantee === undefined) await this.#withdraw(inviteId);
+      await this.#revoke(collectionId, grantee);
       await this.#finishRemoval(memo, share);
     } else if (role) {
       await this.#grantAnew(memo, role);

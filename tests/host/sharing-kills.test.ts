@@ -297,3 +297,34 @@ for (const { name, by, lastStep, end } of endings) {
     });
   });
 }
+
+test("whoever is taken out of a folder reads nothing more, also if the window was closed while the server was slow", async () => {
+  const { ada, ben, collectionId, noteId } = await sharedFolder("editor");
+  await quitWhileSlow(ada, () => ada.page.shareRemovePerson(collectionId, ben.email, "stop"));
+  await eventually(async () => {
+    const [share] = await ada.page.sharesList();
+    expect(share!.people.map(({ status }) => status)).toEqual(["revoked", "accepted"]);
+  });
+  await ada.page.docsUpdate(noteId, { title: "For Cem" });
+  await ada.page.syncNow();
+  await ben.page.syncNow();
+  expect(await ben.titles()).toEqual(["Beds"]);
+});
+
+test("a workspace becomes private, also if the window was closed while the server was slow", async () => {
+  const { ada, ben } = await sharedWorkspace();
+  await accept(ben);
+  const id = await joinedId(ben);
+  await quitWhileSlow(ada, () => ada.page.sharedWorkspaceUnshare("default"));
+  await eventually(async () => expect(await sharingOf(ben, id)).toBeUndefined());
+  expect(await sharingOf(ada, "default")).toMatchObject({ status: "unshared" });
+});
+
+/** The server doesn't answer, so the user closes the window. */
+async function quitWhileSlow(device: Person, work: () => Promise<unknown>): Promise<void> {
+  onRequest = (_line, from) => (from === device.deviceId ? "stall" : undefined);
+  work().catch(() => {});
+  await device.quit();
+  onRequest = () => undefined;
+  await device.start();
+}

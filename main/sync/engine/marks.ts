@@ -94,6 +94,7 @@ export type Memo =
   // In the database of the list of workspaces, by workspace. shared-workspaces.ts sets them before
   // a request and clears them when its answer has been written down.
   | `leave:${string}`
+  | `unshare:${string}`
   /** By invite. */
   | `join:${string}`;
 
