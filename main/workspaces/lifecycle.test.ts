@@ -54,6 +54,7 @@ let released: string[];
 let nowMs = 0;
 /** Workspaces in which something was written that the deleting device had not seen. */
 let newWordsIn: string[];
+let hasNewerContent: (id: string) => Promise<boolean>;
 let isOffline: boolean;
 /** What the lifecycle does next by itself. */
 let later: (() => void) | undefined;
@@ -67,6 +68,7 @@ beforeEach(() => {
   signedInAs = "ann";
   released = [];
   newWordsIn = [];
+  hasNewerContent = async (id) => newWordsIn.includes(id);
   isOffline = false;
   firstSync = async () => {};
   beforeOpening = undefined;
@@ -92,7 +94,7 @@ async function start() {
       knowsList: () => true,
       mayOpenFirst: () => true,
       usedLast: () => undefined,
-      hasNewerContent: async (id) => newWordsIn.includes(id),
+      hasNewerContent: (id) => hasNewerContent(id),
       unsentIn: () => 3,
       seenOf: async () => ({ upTo: 7, by: "laptop", at: nowMs }),
       sharedWorkspaces: () => ({
@@ -510,6 +512,24 @@ test("a deleted workspace stays when something was written in it until its windo
   await vi.waitFor(() => expect(workspaces.state().news?.join()).toContain("It stays"), 60_000);
   expect(workspaces.list().map(({ name }) => name)).toEqual(["Family", "Other"]);
   expect(existsSync(join(profile, "accounts/ann/workspaces/default"))).toBe(true);
+});
+
+test("a workspace that was deleted elsewhere can be locked while the server is silent", async () => {
+  const workspaces = await start();
+  await workspaces.setPassword({ newPassword: "one" });
+  workspaces.account!.registry.create({ name: "Work" });
+  let looks = 0;
+  const isHeldUp = new Promise<void>((resolve) => {
+    hasNewerContent = async () => {
+      if (++looks === 1) return false;
+      resolve();
+      return new Promise(() => {});
+    };
+  });
+  scope.workspaceRegistry.removeRemote("default");
+  await workspaces.syncOpenAccount();
+  await isHeldUp;
+  expect(await workspaces.lock()).toMatchObject({ locked: true, lockedId: "default" });
 });
 
 test("a deleted workspace stays when a third device keeps it while the window moves on", async () => {

@@ -130,6 +130,7 @@ const LAST_CHANGES_LIMIT_MS = 1_500;
  */
 const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
 const DELETIONS_PAUSE_MS = 20_000;
+const LOOK_LIMIT_MS = 5_000;
 
 const OTHER_PASSWORD_COUNTS =
   "Different passwords were set on two of your devices. This one does not count: enter the other.";
@@ -428,6 +429,13 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     return hasNew;
   }
 
+  /** The user may be waiting for the queue, to lock the workspace. So the server gets little time. */
+  async #keepsNow(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
+    const keeps = this.#keepsNewerContent(account, meta);
+    if (await settledWithin(keeps, LOOK_LIMIT_MS)) return keeps;
+    throw new Error("The server has not answered in time.");
+  }
+
   async #hasNewerContent(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
     const { registry, openings, frontId } = account;
     const { id } = meta;
@@ -456,10 +464,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (!others[0]) return this.#keep(registry, meta, "it is the only one on this computer");
     if (registry.getActiveId() === id) {
       // Checked again here and below, as the user may write something until the workspace closes.
-      if (await this.#keepsNewerContent(account, meta)) return;
+      if (await this.#keepsNow(account, meta)) return;
       // Preferably one that opens without a password.
       await this.#leaveFor(others.find((other) => openings.find(other)) ?? others[0]);
-      if (await this.#keepsNewerContent(account, meta)) return;
+      if (await this.#keepsNow(account, meta)) return;
     }
     // A third device may have kept it in the meantime.
     if (!registry.get(id)?.removedElsewhere) return;
