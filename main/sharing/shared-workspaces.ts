@@ -834,7 +834,10 @@ export class SharedWorkspaces {
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {
-    const accepted = (await this.#invitesTo(id)).filter(({ status }) => status === "accepted");
+    // The server may name people whom nobody has invited, and the user is offered to invite all again.
+    const accepted = (await this.#invitesTo(id)).filter(
+      (invite) => invite.status === "accepted" && this.#guests(id).has(invite),
+    );
     const emails = [...new Set(accepted.map(({ targetEmail }) => normalizeEmail(targetEmail)))];
     return { role: "owner", emails, endedAt: Date.now(), isNews: true };
   }

@@ -1,5 +1,6 @@
 // Tells the user that sharing has ended, what happened to their documents, and what they can do.
 
+import { useState } from "react";
 import { syncFailureText, type AccountStatus } from "../../shared/account.ts";
 import type { EndedShare } from "../../shared/sharing.ts";
 import type { EndedSharing, PublicWorkspace } from "../../shared/workspaces.ts";
@@ -7,6 +8,7 @@ import { AccountBar } from "../account/AccountBar.tsx";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Notice } from "../parts/Notice.tsx";
 
 interface EndedSharingNoticesProps {
@@ -69,6 +71,7 @@ interface EndedNoticeProps {
 
 function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
   const { busy, error, run } = useAction();
+  const [isAsking, setAsking] = useState(false);
   const close = (work?: () => Promise<void>) =>
     void run(async () => {
       await work?.();
@@ -85,7 +88,7 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
             <Button small disabled={busy} onClick={() => close()}>
               Keep it private
             </Button>
-            <Button small look="primary" disabled={busy} onClick={() => close(onShareAgain)}>
+            <Button small look="primary" disabled={busy} onClick={() => setAsking(true)}>
               {people.length ? "Share again and invite them" : "Share again"}
             </Button>
           </>
@@ -97,6 +100,17 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
       }
     >
       {text}
+      {isAsking && (
+        <ConfirmDialog
+          isHarmless
+          agrees
+          title={`Share it again with ${listed(people ?? []) || "others"}?`}
+          text="Whoever accepts the invite reads everything that is in it now."
+          action="Share again"
+          onConfirm={() => close(onShareAgain)}
+          onClose={() => setAsking(false)}
+        />
+      )}
     </AccountBar>
   );
 }

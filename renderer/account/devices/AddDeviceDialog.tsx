@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { DeviceApproval, PairingInvite, PairingProgress } from "../../../shared/account.ts";
 import { useStore } from "../../lib/store.ts";
-import { Button } from "../../parts/Button.tsx";
+import { AgreeButton, Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { ConfirmationCode } from "./ConfirmationCode.tsx";
 import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
@@ -35,9 +35,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
     stage === "confirm" ? (
       <>
         <Button onClick={invite.deny}>Deny</Button>
-        <Button look="primary" onClick={() => void invite.approve()}>
-          Approve
-        </Button>
+        <AgreeButton onClick={() => void invite.approve()}>Approve</AgreeButton>
       </>
     ) : (
       <Button look={isOver ? "primary" : "plain"} onClick={onClose}>
