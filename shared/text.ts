@@ -6,6 +6,19 @@ export function excerpt(text: string, max: number, keep = max, ellipsis = "…")
   return text.slice(0, endsInHalf ? keep - 1 : keep) + ellipsis;
 }
 
+/**
+ * A name that others have chosen, as one short line without quotes, so that it can't be taken for the
+ * program's own words around it.
+ */
+export function plainName(name: string): string {
+  return excerpt(name.replace(/[\s\p{Cc}\u202a-\u202e\u2066-\u2069“”"]+/gu, " ").trim(), 40);
+}
+
+/** Without digits, which could be taken for the code that the user has to compare. */
+export function nameBesideCode(name: string): string {
+  return plainName(name.replace(/\p{N}+/gu, " "));
+}
+
 /** Sorts by character codes, so ISO times are sorted by time. */
 export function compareTexts(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);

@@ -4,6 +4,7 @@
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
+import { nameBesideCode } from "../../shared/text.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import {
@@ -65,18 +66,12 @@ async function otherDeviceWarning(account: AccountContext): Promise<string> {
 export async function isOwnDevice(
   { options }: AccountContext,
   code: string,
-  name?: string,
+  name = "",
   signal?: AbortSignal,
 ): Promise<boolean> {
-  // Whoever asks has chosen the name, and could write sentences of this question into it, or a code.
-  const called =
-    name &&
-    `“${name
-      .replace(/[\s\p{N}“”"]+/gu, " ")
-      .trim()
-      .slice(0, 40)}”`;
+  const called = nameBesideCode(name);
   const question = {
-    title: `Is ${called || "the other computer"} yours?`,
+    title: `Is ${called ? `“${called}”` : "the other computer"} yours?`,
     text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",
     code,
     action: "Yes, it is mine",

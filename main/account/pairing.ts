@@ -9,6 +9,7 @@ import type {
   PairingProgress,
 } from "../../shared/account.ts";
 import { sameServer } from "../../shared/server-address.ts";
+import { nameBesideCode } from "../../shared/text.ts";
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
 import {
   confirmationCode,
@@ -109,7 +110,7 @@ export class DevicePairing {
     }
     return {
       status,
-      ...(deviceName && { deviceName }),
+      ...(deviceName && { deviceName: nameBesideCode(deviceName) }),
       ...(key && { confirmationCode: confirmationCode(secretWith(invite, key), pairingId, key) }),
     };
   }

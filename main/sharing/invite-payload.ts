@@ -1,6 +1,7 @@
 // The content of an invite. The server doesn't check it, so the sender may have written anything.
 
 import { recordOf } from "../../shared/json.ts";
+import { plainName } from "../../shared/text.ts";
 import { isSafeId } from "../lib/files.ts";
 
 export interface WorkspaceInvitePayload {
@@ -17,8 +18,9 @@ export function workspacePayload(value: unknown): WorkspaceInvitePayload | undef
   return {
     kind,
     workspace,
-    name: textOr(name, "Shared workspace"),
-    icon: textOr(icon, "👥"),
+    name: plainName(textOr(name, "Shared workspace")),
+    // With letters, it could be taken for a part of the name.
+    icon: textOr(/[\p{L}\p{N}]/u.test(String(icon)) ? "" : icon, "👥"),
   };
 }
 
