@@ -222,6 +222,26 @@ test("words typed during a sign-out are not shown to the next account", async ()
   expect(words()).toBe("My PIN is 4711");
 });
 
+test("what fails after a sign-out is not told to the next account", async () => {
+  const deletion = held<PublicWorkspace[]>();
+  bridge.answer({ workspaceState: () => open("Home"), workspaceDelete: () => deletion.promise });
+  const page = await mountPage(<App />, bridge);
+  const first = await assistant.accountStatus();
+  const changeTo = async (accountId: string | null) => {
+    const status = { ...first, signedIn: accountId !== null, accountId };
+    bridge.answer({ accountStatus: () => status });
+    await page.settle(() => bridge.push({ type: "account-changed" }));
+  };
+  await page.settle(() => document.querySelector<HTMLElement>(".switcher")!.click());
+  await page.click("Delete Diary");
+  await page.click("Delete");
+  await changeTo(null);
+  await page.settle(() => deletion.reject(new Error("You have signed out.")));
+  await changeTo("another");
+  expect(page.text()).toContain("Today");
+  expect(page.text()).not.toContain("wasn't deleted");
+});
+
 test("a question of a script waits behind the lock screen of another workspace", async () => {
   const request: GrantRequest = {
     scriptName: "weather",

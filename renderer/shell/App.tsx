@@ -23,6 +23,7 @@ export function App() {
 
   const activeId = state?.activeId ?? null;
   const { actions, dialog } = useWorkspaceActions({
+    accountId: account?.accountId ?? null,
     workspaces: list,
     activeId,
     refresh,

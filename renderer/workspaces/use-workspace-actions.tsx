@@ -16,6 +16,7 @@ import { WorkspaceCreateDialog } from "./WorkspaceCreateDialog.tsx";
 import { WorkspacePasswordDialog, type PasswordMode } from "./WorkspacePasswordDialog.tsx";
 
 interface WorkspaceActionsOptions {
+  accountId: string | null;
   workspaces: readonly PublicWorkspace[];
   activeId: string | null;
   refresh: () => Promise<void>;
@@ -31,8 +32,14 @@ type OpenDialog =
 export type WorkspaceActions = ReturnType<typeof useWorkspaceActions>["actions"];
 
 export function useWorkspaceActions(options: WorkspaceActionsOptions) {
-  const { workspaces, activeId, refresh, switchTo } = options;
+  const { accountId, workspaces, activeId, refresh, switchTo } = options;
   const [open, setOpen] = useState<OpenDialog | null>(null);
+  // Something that still waited for the server may fail only after a sign-out.
+  const [known, setKnown] = useState(accountId);
+  if (known !== accountId) {
+    setKnown(accountId);
+    setOpen(null);
+  }
   const shownMembers =
     open?.kind === "members" ? workspaces.find(({ id }) => id === open.id) : undefined;
   // Somebody else or another device may have ended the sharing.
