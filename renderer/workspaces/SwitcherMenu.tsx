@@ -74,7 +74,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
                 <span aria-hidden="true">{workspace.icon}</span>
                 <span className="ellipsis">
                   {workspace.name}
-                  <Whose workspace={workspace} all={workspaces} />
+                  <Whose workspace={workspace} />
                 </span>
                 <Marks workspace={workspace} />
                 {workspace === active && <Sign text="✓" size={14} />}
@@ -141,8 +141,8 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
   );
 }
 
-function Whose(props: { workspace: PublicWorkspace; all: readonly PublicWorkspace[] }) {
-  const whose = whoseWorkspace(props.workspace, props.all);
+function Whose({ workspace }: { workspace: PublicWorkspace }) {
+  const whose = whoseWorkspace(workspace);
   return whose && <small> · {whose}</small>;
 }
 

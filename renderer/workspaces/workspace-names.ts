@@ -1,14 +1,10 @@
-// Everybody's first workspace is called "Family", so two may have the same name. Then the owner's
-// address is shown too.
+// Everybody's first workspace is called "Family", and a name may also only look like that of another
+// one. So it is always shown whose a workspace is, if it belongs to somebody else.
 
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 
-/** The address that is shown beside the name; undefined if it isn't needed. */
-export function whoseWorkspace(
-  { id, name, shared, ended }: PublicWorkspace,
-  all: readonly PublicWorkspace[],
-): string | undefined {
-  if (!all.some((other) => other.id !== id && other.name === name)) return undefined;
+/** The address that is shown beside the name; undefined for the user's own workspaces. */
+export function whoseWorkspace({ shared, ended }: PublicWorkspace): string | undefined {
   if (shared?.role === "member") return shared.ownerEmail;
   const [email] = ended?.role === "member" ? ended.emails : [];
   return email && `copy from ${email}`;
