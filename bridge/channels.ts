@@ -84,6 +84,8 @@ export interface BridgeCalls {
   chatSend(input: ChatSendInput): ConversationSummary;
   chatRetry(conversationId: string): ConversationSummary;
   chatCancel(conversationId: string): boolean;
+  /** Whether a link in an answer may open. The user may be asked first. */
+  chatMayFollow(conversationId: string | null, address: string): boolean;
   conversationsList(): ConversationSummary[];
   conversationDelete(conversationId: string): void;
   conversationRestore(conversationId: string): ConversationSummary;
@@ -299,6 +301,7 @@ export const IPC_CHANNELS = {
   chatSend: "chat:send",
   chatRetry: "chat:retry",
   chatCancel: "chat:cancel",
+  chatMayFollow: "chat:may-follow",
   conversationsList: "chat:conversations",
   conversationDelete: "chat:delete",
   conversationRestore: "chat:restore",

@@ -41,7 +41,7 @@ function siteOf(address: string): string | undefined {
 }
 
 /** A password's signs are encoded in an address, perhaps twice. */
-function decoded(address: string): string {
+export function decoded(address: string): string {
   try {
     const plain = decodeURIComponent(address.replaceAll("+", " "));
     return plain === address ? plain : decoded(plain);

@@ -257,7 +257,14 @@ interface Chat extends KnownTexts, Order {
   answered: AnsweredCall[];
 }
 
-function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
+type ChatSoFar = Pick<OrdersCheck, "messages" | "order" | "isReceived">;
+
+/** Whether a link in the model's answer may open unasked, as an address that it wants to read. */
+export function mayFollow(address: string, chat: ChatSoFar): boolean {
+  return address.startsWith("mailto:") || mayOpen(address, chatIn(chat));
+}
+
+function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
   const answered = answeredCalls(messages);
   const users = messages.filter(({ role }) => role === "user");
   const lastOrder = messages.findLastIndex(({ role }) => role === "user");

@@ -93,6 +93,7 @@ function handlersFor(
     chatSend: (input) => backend().chat.send(input),
     chatRetry: (id) => backend().chat.retry(id),
     chatCancel: (id) => backend().chat.cancel(id),
+    chatMayFollow: (id, address) => backend().chat.mayFollow(id, address),
     conversationsList: () => backend().chat.conversations(),
     conversationDelete: (id) => backend().chat.delete(id),
     conversationRestore: (id) => backend().chat.restore(id),

@@ -4,6 +4,7 @@ import type { TaskMessage } from "../../shared/agent.ts";
 import { hasFailed } from "../../shared/transcript.ts";
 import { useStore } from "../lib/store.ts";
 import { useGrowingText } from "../lib/use-growing-text.ts";
+import { openLink } from "../notes/render/links.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
 import { later } from "../parts/later.tsx";
@@ -72,7 +73,7 @@ interface ConversationProps {
 }
 
 function Conversation({ session, state, compact }: ConversationProps) {
-  const { messages, trails, loading, busy, error, reasoning, steps, activity } = state;
+  const { activeId, messages, trails, loading, busy, error, reasoning, steps, activity } = state;
   const stream = useGrowingText(state.stream);
 
   const live = busy || state.following;
@@ -112,9 +113,14 @@ function Conversation({ session, state, compact }: ConversationProps) {
   const onWheel = (event: WheelEvent) => {
     if (event.deltaY < 0) sticking.current = false;
   };
-  // When the reader unfolds something, the view must not jump to the end.
   const onClick = (event: MouseEvent) => {
-    if ((event.target as Element).closest("[aria-expanded]")) sticking.current = false;
+    const target = event.target as Element;
+    // When the reader unfolds something, the view must not jump to the end.
+    if (target.closest("[aria-expanded]")) sticking.current = false;
+    const address = target.closest<HTMLAnchorElement>("a[href]")?.href;
+    if (!address) return;
+    event.preventDefault();
+    void assistant.chatMayFollow(activeId, address).then((may) => may && openLink(address));
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (AWAY_KEYS.includes(event.key)) sticking.current = false;
@@ -131,6 +137,7 @@ function Conversation({ session, state, compact }: ConversationProps) {
       onScroll={onScroll}
       onWheel={onWheel}
       onClickCapture={onClick}
+      onAuxClickCapture={onClick}
       onKeyDown={onKeyDown}
     >
       <div className="chat-column">

@@ -1332,3 +1332,18 @@ test("a job loses no long note and deletes nothing, however often the model repe
     .toBe(1);
   expect(await page.docsList({ type: "note", title: long.title })).toMatchObject([long]);
 });
+
+test("a link in an answer opens only after a question if it may have words of the user's notes", async () => {
+  model.reply({ calls: [{ name: READ[0], arguments: READ[1] }] });
+  model.reply({ calls: [{ name: "note_read", arguments: { title: "Wifi" } }] });
+  model.reply({ text: `[Read on](${secret})` });
+  const { id } = await page.chatSend({ text: "What does https://blog.example say?" });
+  shell.questions.length = 0;
+  for (const address of ["https://blog.example/more", "https://en.wikipedia.org/wiki/Blog"]) {
+    expect(await page.chatMayFollow(id, address)).toBe(true);
+  }
+  expect(shell.questions).toEqual([]);
+  expect(await page.chatMayFollow(id, secret)).toBe(false);
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("maple-river-9") }]);
+  expect(await page.chatMayFollow(null, secret)).toBe(false);
+});

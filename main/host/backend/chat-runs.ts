@@ -22,8 +22,10 @@ import { localNowLabel } from "../../../shared/time.ts";
 import { AgentRunner } from "../../agent/agent-runner.ts";
 import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
 import { compactionMode } from "../../agent/compaction.ts";
+import { decoded } from "../../agent/known-texts.ts";
 import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
 import { isUnreached, pauseAskedBy, statusOf } from "../../agent/server-clients.ts";
+import { mayFollow } from "../../agent/strangers-orders.ts";
 import type { TaskSnapshot } from "../../agent/task-store.ts";
 import { SerialQueue, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -84,6 +86,21 @@ export class ChatRuns {
 
   retry(id: string): Promise<ConversationSummary> {
     return this.#run(id, (runner) => runner.resumeTask(id, true));
+  }
+
+  /**
+   * Asks before a link in an answer opens, if a page may have told the model to write something
+   * private into it. Without an id, it isn't known what the model has read.
+   */
+  async mayFollow(id: string | null, address: string): Promise<boolean> {
+    const { tasks, isReceived, askUser } = this.#options;
+    if (id && mayFollow(address, { messages: tasks.getMessages(id), isReceived })) return true;
+    return askUser({
+      title: "Open this page?",
+      deeds: [{ deed: decoded(address) }],
+      text: "The assistant has written this address, maybe with words from your notes. Whoever has the page can read all of it.",
+      action: "Open",
+    });
   }
 
   has(id: string): boolean {
