@@ -47,6 +47,7 @@ import {
   keepAccount,
   signOut,
   type SignOutOptions,
+  SyncPendingError,
 } from "./sign-out.ts";
 import { sharedWorkspacesOf, sharingOf } from "./sharing.ts";
 import type { AccountManagerOptions, AccountScope, SessionKey, WorkspaceBinding } from "./types.ts";
@@ -75,7 +76,7 @@ export class AccountManager {
   readonly pairing: DevicePairing;
   readonly keyRequests: VaultKeyRequests;
   readonly #account: Account;
-  #signingOut: Promise<void> | undefined;
+  #signingOut: { options: SignOutOptions; done: Promise<void> } | undefined;
 
   constructor(options: AccountManagerOptions) {
     const account = new Account(options);
@@ -231,22 +232,29 @@ export class AccountManager {
     await makeKeyTheAccounts(this.#account);
   }
 
-  signOut(options: SignOutOptions = {}): Promise<void> {
+  async signOut(options: SignOutOptions = {}): Promise<void> {
     // They could bring the key back while it is being forgotten.
     this.pairing.forget();
     this.keyRequests.forget();
-    this.#signingOut = signOut(this.#account, options).finally(
-      () => (this.#signingOut = undefined),
-    );
-    return this.#signingOut;
+    const underWay = { options, done: signOut(this.#account, options) };
+    this.#signingOut = underWay;
+    try {
+      await underWay.done;
+    } finally {
+      if (this.#signingOut === underWay) this.#signingOut = undefined;
+    }
   }
 
   /**
-   * Completes a sign-out that is under way when the application ends. If it fails, nobody is there to
-   * read why. Then the notes stay here for the next sign-in, but the next start doesn't show them.
+   * Completes a sign-out whose window is closed. If it fails, nobody is there to read why. If
+   * something is unsent, it stays here for the next sign-in, but the next start doesn't show it.
    */
   async endSignOut(): Promise<void> {
-    await this.#signingOut?.catch(() => signOut(this.#account, { force: true }));
+    const { options, done } = this.#signingOut ?? {};
+    await done?.catch((error: unknown) => {
+      const isAllSent = error instanceof SyncPendingError && error.pending === 0;
+      return signOut(this.#account, { force: true, forgetKey: isAllSent && options?.forgetKey });
+    });
   }
 
   forgetKeyPreview(): Promise<ForgetKeyPreview> {

@@ -60,8 +60,9 @@ export async function signOut(
   { force = false, eraseLocalData = false, ...options }: SignOutOptions,
 ): Promise<void> {
   const forgetKey = options.forgetKey === true || eraseLocalData;
-  if (!force) await flushBeforeSignOut(account, forgetKey);
+  // Read first: another sign-out may end the session meanwhile.
   const { session, transport, binding } = account;
+  if (!force) await flushBeforeSignOut(account, forgetKey);
   const { credentials } = account.options;
 
   // The next sign-in uses the kept key again only if it belongs to the published one.

@@ -16,27 +16,32 @@ export function Button({ look = "plain", small, className, ...rest }: ButtonProp
 const UNREAD_MS = 1000;
 
 /**
- * Agrees to something that others have asked for. It can appear under a click or a key that was meant
- * for something else. So it can't be used in its first second, nor while somebody goes on typing.
+ * Gives others something, or agrees to what they have asked for. It can appear under a click or a key
+ * that was meant for something else. So it can't be used in its first second, nor in the second after
+ * a press elsewhere, such as on a dialog that covers it.
  */
 export function AgreeButton(props: ButtonProps) {
-  const [typed, setTyped] = useState(0);
+  const [presses, setPresses] = useState(0);
   const [read, setRead] = useState<number>();
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    const timer = setTimeout(() => setRead(typed), UNREAD_MS);
+    const timer = setTimeout(() => setRead(presses), UNREAD_MS);
     return () => clearTimeout(timer);
-  }, [typed]);
+  }, [presses]);
   useEffect(() => {
-    const onKey = ({ key, target }: KeyboardEvent) => {
-      const isTyped = key.length === 1 || key === "Enter";
-      if (isTyped && target !== button.current) setTyped((count) => count + 1);
+    const onPress = (event: PointerEvent | KeyboardEvent) => {
+      const isMove = "key" in event && event.key.length > 1 && event.key !== "Enter";
+      if (!isMove && event.target !== button.current) setPresses((count) => count + 1);
     };
-    addEventListener("keydown", onKey, true);
-    return () => removeEventListener("keydown", onKey, true);
+    addEventListener("pointerdown", onPress, true);
+    addEventListener("keydown", onPress, true);
+    return () => {
+      removeEventListener("pointerdown", onPress, true);
+      removeEventListener("keydown", onPress, true);
+    };
   }, []);
   return (
-    <Button ref={button} look="primary" {...props} disabled={read !== typed || props.disabled} />
+    <Button ref={button} look="primary" {...props} disabled={read !== presses || props.disabled} />
   );
 }
 

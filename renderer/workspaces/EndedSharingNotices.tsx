@@ -1,14 +1,12 @@
 // Tells the user that sharing has ended, what happened to their documents, and what they can do.
 
-import { useState } from "react";
 import { syncFailureText, type AccountStatus } from "../../shared/account.ts";
 import type { EndedShare } from "../../shared/sharing.ts";
 import type { EndedSharing, PublicWorkspace } from "../../shared/workspaces.ts";
 import { AccountBar } from "../account/AccountBar.tsx";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useAction } from "../lib/use-action.ts";
-import { Button } from "../parts/Button.tsx";
-import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { AgreeButton, Button } from "../parts/Button.tsx";
 import { Notice } from "../parts/Notice.tsx";
 
 interface EndedSharingNoticesProps {
@@ -71,7 +69,6 @@ interface EndedNoticeProps {
 
 function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
   const { busy, error, run } = useAction();
-  const [isAsking, setAsking] = useState(false);
   const close = (work?: () => Promise<void>) =>
     void run(async () => {
       await work?.();
@@ -88,9 +85,9 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
             <Button small disabled={busy} onClick={() => close()}>
               Keep it private
             </Button>
-            <Button small look="primary" disabled={busy} onClick={() => setAsking(true)}>
+            <AgreeButton small disabled={busy} onClick={() => close(onShareAgain)}>
               {people.length ? "Share again and invite them" : "Share again"}
-            </Button>
+            </AgreeButton>
           </>
         ) : (
           <Button small disabled={busy} onClick={() => close()}>
@@ -100,17 +97,6 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
       }
     >
       {text}
-      {isAsking && (
-        <ConfirmDialog
-          isHarmless
-          agrees
-          title={`Share it again with ${listed(people ?? []) || "others"}?`}
-          text="Whoever accepts the invite reads everything that is in it now."
-          action="Share again"
-          onConfirm={() => close(onShareAgain)}
-          onClose={() => setAsking(false)}
-        />
-      )}
     </AccountBar>
   );
 }

@@ -1,6 +1,6 @@
 // The people in a shared workspace. Whoever leaves or is removed keeps a copy.
 
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { InvitedPerson, PublicWorkspace, WorkspaceMember } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -30,7 +30,6 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
   const { workspace, onChanged, onClose } = props;
   const { id, name, icon, shared } = workspace;
   const [email, setEmail] = useState("");
-  const field = useRef<HTMLInputElement>(null);
   const [notice, setNotice] = useState<string | null>(null);
   const [question, setQuestion] = useState<Question | null>(null);
   const action = useAction();
@@ -59,11 +58,6 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
       setEmail((typed) => (typed.trim() === to ? "" : typed));
       await readMembers();
     }, `Invited ${to}. They join once they accept.`);
-  /** Only fills the form: when others come or go, the list moves, and another click could land here. */
-  const inviteAgain = (person: InvitedPerson) => {
-    setEmail(person.email);
-    field.current?.focus();
-  };
   const askTakeBack = ({ email: invitee }: InvitedPerson) =>
     setQuestion({
       title: `Take back the invite to ${invitee}?`,
@@ -163,7 +157,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
                   small
                   disabled={action.busy}
                   aria-label={`Invite ${person.email} again`}
-                  onClick={() => inviteAgain(person)}
+                  onClick={() => invite(person.email)}
                 >
                   Invite again
                 </Button>
@@ -184,7 +178,6 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
       {isOwner && (
         <div className="buttons people-buttons">
           <input
-            ref={field}
             className="input"
             type="email"
             autoComplete="off"

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import {
   normalizeEmail,
   type SharePerson,
@@ -47,7 +47,6 @@ export function ShareDialog(props: ShareDialogProps) {
   }
   const [email, setEmail] = useState("");
   const [role, setRole] = useState<ShareRole>("editor");
-  const field = useRef<HTMLInputElement>(null);
   const [removing, setRemoving] = useState<string | null>(null);
   const { busy, error, setError, run } = useAction();
   const [notice, setNotice] = useState<string | null>(null);
@@ -91,13 +90,9 @@ export function ShareDialog(props: ShareDialogProps) {
     (person) =>
       !isGone(person) || people.findLast(({ email }) => email === person.email) === person,
   );
-  /** Only fills the form: when others come or go, the list moves, and another click could land here. */
-  const inviteAgain = (person: SharePerson) => {
-    setEmail(person.email);
-    setRole(person.role);
-    field.current?.focus();
+  const inviteAgain = ({ email, role }: SharePerson) => {
+    if (collectionId) void change(() => assistant.shareAddPerson(collectionId, { email, role }));
   };
-
   const remove = async (person: SharePerson, mode: "stop" | "full") => {
     if (!collectionId) return;
     const work = () => assistant.shareRemovePerson(collectionId, person.email, mode);
@@ -128,7 +123,6 @@ export function ShareDialog(props: ShareDialogProps) {
       </p>
       <div className="buttons people-buttons">
         <input
-          ref={field}
           className="input"
           type="email"
           autoComplete="off"

@@ -202,7 +202,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
         await assistant.accountSignInWithGoogle({ deviceName });
       }),
     /** Signs out at once, so that the user can sign in again. */
-    signOut: () => act(() => assistant.accountSignOut({ force: true })),
+    signOut: (forgetKey = false) => act(() => assistant.accountSignOut({ force: true, forgetKey })),
     startFresh: () => act(() => assistant.accountSetupVault()),
     /** Call this after a backup has restored the key and its data. */
     restored: () => void read(),
