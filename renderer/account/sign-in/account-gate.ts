@@ -207,7 +207,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
     /** Call this after a backup has restored the key and its data. */
     restored: () => void read(),
     choosePairing: () => set({ intent: "pairing", failure: null }),
-    goBack() {
+    goBack: () => {
       link.giveUp();
       set({ intent: "idle", failure: null });
     },
