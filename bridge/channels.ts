@@ -109,6 +109,8 @@ export interface BridgeCalls {
   accountStatus(): AccountStatus;
   accountRefresh(): AccountStatus;
   accountSignInWithGoogle(params: { deviceName: string }): { accountId: string };
+  /** Ends an attempt to sign in or to join that nobody waits for any more. */
+  accountGiveUp(): void;
   accountDeviceName(): string;
   accountGoogleAvailable(): boolean;
   accountSetupVault(): void;
@@ -155,8 +157,6 @@ export interface BridgeCalls {
     docs: number;
     upToSeq: number;
   };
-  /** Ends a join that the other device hasn't approved yet. */
-  pairingGiveUp(): void;
   pairingPendingLink(): string | null;
   /**
    * With `replace`, the device asks even though it has a key, which the other device's key then
@@ -325,6 +325,7 @@ export const IPC_CHANNELS = {
   accountStatus: "account:status",
   accountRefresh: "account:refresh",
   accountSignInWithGoogle: "account:sign-in-google",
+  accountGiveUp: "account:give-up",
   accountDeviceName: "account:device-name",
   accountGoogleAvailable: "account:google-available",
   accountSetupVault: "account:setup-vault",
@@ -351,7 +352,6 @@ export const IPC_CHANNELS = {
   pairingCancel: "pairing:cancel",
   pairingRedeem: "pairing:redeem",
   pairingAwait: "pairing:await",
-  pairingGiveUp: "pairing:give-up",
   pairingPendingLink: "pairing:pending-link",
   vaultRequestAsk: "vaultRequest:ask",
   vaultRequestAwait: "vaultRequest:await",

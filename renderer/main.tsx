@@ -14,6 +14,8 @@ if (!root) throw new Error("missing #root element");
 
 const REST_AFTER_MS = 1_000;
 
+// Whoever has loaded the page anew while it signed in may have gone.
+void assistant.accountGiveUp();
 initTheme();
 // Drawn at once, because the host sends earlier events as soon as the page has loaded.
 flushSync(() =>

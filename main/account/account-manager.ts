@@ -197,6 +197,11 @@ export class AccountManager {
     return signInWithApple(this.#account, params);
   }
 
+  /** Ends an attempt to sign in or to join: its answer could come when somebody else is there. */
+  giveUp(): void {
+    this.#account.beginAttempt();
+  }
+
   /** Ask this before making a key: a second one can't open what the first has encrypted. */
   hasVaultElsewhere(): Promise<boolean> {
     return hasVaultElsewhere(this.#account);

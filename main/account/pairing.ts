@@ -222,12 +222,6 @@ export class DevicePairing {
     this.#invites.clear();
   }
 
-  /** Ends a join that still waits: its approval could come when somebody else is at the computer. */
-  giveUp(): void {
-    if (this.#join) this.#account.beginAttempt();
-    this.#join = undefined;
-  }
-
   /** The key can't be sent twice. So if the answer is lost, this asks whether it has arrived. */
   async #sendKey(pairingId: string, sealedPayload: string): Promise<void> {
     const transport = this.#account.requireTransport();

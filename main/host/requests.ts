@@ -148,6 +148,10 @@ function handlersFor(
       const idToken = targets.googleSignIn().then((identity) => identity.idToken);
       return account().signInWithGoogle({ idToken, deviceName });
     },
+    accountGiveUp() {
+      account().giveUp();
+      if (!account().status().signedIn) cancelConsent();
+    },
     accountDeviceName: () => computerName(),
     accountGoogleAvailable: () => targets.googleSignIn !== undefined,
     // The workspace opens as soon as there is a key.
@@ -181,7 +185,6 @@ function handlersFor(
     pairingRedeem: ({ invite, deviceName }) =>
       account().pairing.redeemPairingInvite(invite, deviceName),
     pairingAwait: (id) => account().pairing.awaitPairingApproval(id),
-    pairingGiveUp: () => account().pairing.giveUp(),
     pairingPendingLink: () => targets.takePendingPairLink(),
     vaultRequestAsk: (replace) => account().keyRequests.requestVaultKey({ replace }),
     vaultRequestAwait: () => account().keyRequests.awaitVaultKey(),

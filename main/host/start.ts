@@ -245,7 +245,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     if (!isMac) return shell.quit();
     isWindowless = true;
     // Whoever has closed the window may have gone.
-    accountManager.pairing.giveUp();
+    accountManager.giveUp();
     accountManager.endSignOut().catch((error: unknown) => {
       console.error(`[account] signing out: ${errorText(error)}`);
     });

@@ -18,7 +18,7 @@ const UNREAD_MS = 1000;
 /**
  * Gives others something, or agrees to what they have asked for. It can appear under a click or a key
  * that was meant for something else. So it can't be used in its first second, nor in the second after
- * a press elsewhere, such as on a dialog that covers it.
+ * a press elsewhere, such as on a dialog that covers it, or after the window has come to the front.
  */
 export function AgreeButton(props: ButtonProps) {
   const [presses, setPresses] = useState(0);
@@ -29,15 +29,18 @@ export function AgreeButton(props: ButtonProps) {
     return () => clearTimeout(timer);
   }, [presses]);
   useEffect(() => {
-    const onPress = (event: PointerEvent | KeyboardEvent) => {
-      const isMove = "key" in event && event.key.length > 1 && event.key !== "Enter";
+    const onPress = (event: Event) => {
+      const key = event instanceof KeyboardEvent ? event.key : "";
+      const isMove = key.length > 1 && key !== "Enter";
       if (!isMove && event.target !== button.current) setPresses((count) => count + 1);
     };
     addEventListener("pointerdown", onPress, true);
     addEventListener("keydown", onPress, true);
+    addEventListener("focus", onPress);
     return () => {
       removeEventListener("pointerdown", onPress, true);
       removeEventListener("keydown", onPress, true);
+      removeEventListener("focus", onPress);
     };
   }, []);
   return (

@@ -92,7 +92,7 @@ test("whoever has gone back joins nothing when the approval comes later", async 
   const { pairingId } = await invited(laptop, desk);
   const joined = expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("is over");
   await laptop.page.pairingPoll(pairingId);
-  await desk.page.pairingGiveUp();
+  await desk.page.accountGiveUp();
   laptop.page.pairingApprove(pairingId).catch(() => {});
   await joined;
   expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false });

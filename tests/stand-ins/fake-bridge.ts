@@ -123,7 +123,7 @@ export function createFakeBridge(
     calendarNotes: (id) => docs.get(id)?.body ?? "",
     mcpList: () => [],
     localModelsList: () => [],
-    pairingGiveUp: () => {},
+    accountGiveUp: () => {},
     ...given,
   };
 

@@ -79,7 +79,7 @@ export function createDeviceLink(onJoined: () => void) {
     /** Ends an attempt that the user no longer waits for. */
     giveUp() {
       if (isJoining(store.getSnapshot())) reset();
-      void assistant.pairingGiveUp();
+      void assistant.accountGiveUp();
     },
   };
 }

@@ -202,9 +202,8 @@ test("whoever goes back waits for no other device any more", async () => {
   });
   start();
   await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("waiting"), 60_000);
-  const before = made("pairingGiveUp").length;
   gate.goBack();
-  expect(made("pairingGiveUp")).toHaveLength(before + 1);
+  expect(made("accountGiveUp")).toHaveLength(1);
   expect(gate.link.getSnapshot().stage).toBe("input");
 });
 

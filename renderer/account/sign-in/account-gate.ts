@@ -179,8 +179,6 @@ export function createAccountGate(known: AccountStatus | null = null) {
       const unsubscribe = onBridgeEvent(["account-changed", "pair-link"], ({ type }) => {
         void (type === "pair-link" ? takePairLink() : read());
       });
-      // An attempt from before the page was loaded anew isn't shown any more.
-      link.giveUp();
       void read();
       void takePairLink();
       assistant.accountGoogleAvailable().then(
