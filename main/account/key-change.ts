@@ -72,7 +72,7 @@ export async function isOwnDevice(
   const called = nameBesideCode(name);
   const question = {
     title: `Is ${called ? `“${called}”` : "the other computer"} yours?`,
-    text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",
+    text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both ask you about this same code:",
     code,
     action: "Yes, it is mine",
   };

@@ -1,4 +1,10 @@
-import { useEffect, useRef, useState, type ComponentProps } from "react";
+import {
+  useEffect,
+  useRef,
+  useState,
+  type ComponentProps,
+  type KeyboardEvent as ReactKeyboardEvent,
+} from "react";
 import { Sign } from "./Glyph.tsx";
 
 export interface ButtonProps extends ComponentProps<"button"> {
@@ -24,6 +30,15 @@ export function AgreeButton(props: ButtonProps) {
   const [presses, setPresses] = useState(0);
   const [read, setRead] = useState<number>();
   const button = useRef<HTMLButtonElement>(null);
+  // Whoever was writing may look elsewhere, and come here with the keys that were for their form.
+  const [wasWriting] = useState(() =>
+    document.activeElement?.matches("input, textarea, [contenteditable]"),
+  );
+  const focusedAt = useRef(0);
+  const refuseHurry = (event: ReactKeyboardEvent) => {
+    const isHurry = event.timeStamp - focusedAt.current < UNREAD_MS;
+    if (wasWriting && isHurry && [" ", "Enter"].includes(event.key)) event.preventDefault();
+  };
   useEffect(() => {
     const timer = setTimeout(() => setRead(presses), UNREAD_MS);
     return () => clearTimeout(timer);
@@ -44,7 +59,14 @@ export function AgreeButton(props: ButtonProps) {
     };
   }, []);
   return (
-    <Button ref={button} look="primary" {...props} disabled={read !== presses || props.disabled} />
+    <Button
+      ref={button}
+      look="primary"
+      {...props}
+      disabled={read !== presses || props.disabled}
+      onFocus={(event) => (focusedAt.current = event.timeStamp)}
+      onKeyDown={refuseHurry}
+    />
   );
 }
 

@@ -162,10 +162,14 @@ export function causeCode(error: unknown): string | undefined {
   return fallback;
 }
 
+/** People compare a code on two screens, and a dishonest server could write one there. */
+const LIKE_A_CODE = /(\p{N}\P{L}*){4}/u;
+
 export async function errorMessage(response: Response): Promise<string> {
   try {
     const body = (await response.json()) as { error?: { message?: unknown } } | null;
-    if (typeof body?.error?.message === "string" && body.error.message) return body.error.message;
+    const message = body?.error?.message;
+    if (typeof message === "string" && message && !LIKE_A_CODE.test(message)) return message;
   } catch {
     // The answer doesn't come from the account server.
   }
