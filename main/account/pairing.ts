@@ -138,25 +138,25 @@ export class DevicePairing {
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
       const payload = keyToSend(this.#account, session);
       const sealed = sealPairingPayload(payload, key, secretWith(invite, key));
+      // The user may have taken it back while the server was slow.
+      this.#inviteOf(pairingId);
       await this.#sendKey(pairingId, sealed);
+      this.#invites.delete(pairingId);
     } catch (error) {
       this.#hide();
       throw error;
     }
     await makeKeyTheAccounts(this.#account);
-    this.#invites.delete(pairingId);
     const copy = await this.#serveCopy(pairingId, known);
     if (this.#account.session) this.#show({ pairingId, side: "old", phase: "done" });
     return copy;
   }
 
   async cancelDevicePairing(pairingId: string): Promise<void> {
-    try {
-      await this.#account.requireTransport().cancelPairing(pairingId);
-    } finally {
-      this.#invites.delete(pairingId);
-      if (this.#account.pairing?.pairingId === pairingId) this.#hide();
-    }
+    // The key may have been sent already, and the dialog is only closed.
+    if (!this.#invites.delete(pairingId)) return;
+    if (this.#account.pairing?.pairingId === pairingId) this.#hide();
+    await this.#account.requireTransport().cancelPairing(pairingId);
   }
 
   // On the new device

@@ -108,7 +108,7 @@ export function createDeviceInvite() {
         runs.drop();
         stopTimers();
         const { stage, invite } = store.getSnapshot();
-        if (stage === "waiting" || stage === "confirm") takeBack(invite);
+        if (["waiting", "confirm", "approving"].includes(stage)) takeBack(invite);
       };
     },
     /** Call this when the codes are the same. It sends the key. */
