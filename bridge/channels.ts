@@ -120,6 +120,8 @@ export interface BridgeCalls {
   accountLinkGoogle(): AccountIdentities;
   accountIdentities(): AccountIdentities;
   accountSignOut(options?: { force?: boolean; forgetKey?: boolean }): SignOutOutcome;
+  /** Deletes what signed-out accounts have on this device, after a question. */
+  accountDeleteNotesHere(): void;
   accountAdoptKeptKey(): boolean;
   accountForgetKeyPreview(): ForgetKeyPreview;
   accountKeep(): void;
@@ -334,6 +336,7 @@ export const IPC_CHANNELS = {
   accountLinkGoogle: "account:link-google",
   accountIdentities: "account:identities",
   accountSignOut: "account:sign-out",
+  accountDeleteNotesHere: "account:delete-notes-here",
   accountAdoptKeptKey: "account:adopt-kept-key",
   accountForgetKeyPreview: "account:forget-key-preview",
   accountKeep: "account:keep",

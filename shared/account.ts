@@ -20,6 +20,8 @@ export interface AccountStatus {
   keyClosed?: true;
   /** Everything of the account that was signed in last has been removed from this device. */
   forgotten?: true;
+  /** Nobody is signed in, but accounts have files on this device. */
+  hasNotesHere?: true;
   /** Another device has replaced this device's key, so nothing new is shared with this device. */
   keyReplaced?: true;
   deletionScheduledAt: string | null;

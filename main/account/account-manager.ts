@@ -44,6 +44,7 @@ import {
 import {
   deleteAccount,
   forgetKeyPreview,
+  forgetRest,
   keepAccount,
   signOut,
   type SignOutOptions,
@@ -136,6 +137,7 @@ export class AccountManager {
       sync: this.#account.syncStatus(),
       ...(this.#account.isKeyClosed && !session?.vaultKeyHex && { keyClosed: true }),
       ...(this.#account.isForgotten && { forgotten: true }),
+      ...(!session && options.forgotten?.folders().length && { hasNotesHere: true }),
       ...(this.#account.isKeyReplaced && { keyReplaced: true }),
       ...(pairing && { pairing }),
       ...otherKeys.status,
@@ -260,6 +262,12 @@ export class AccountManager {
       const isAllSent = error instanceof SyncPendingError && error.pending === 0;
       return signOut(this.#account, { force: true, forgetKey: isAllSent && options?.forgetKey });
     });
+  }
+
+  /** For whoever gives the computer away but can't sign in here any more. */
+  async deleteNotesHere(): Promise<void> {
+    const { session, options } = this.#account;
+    if (!session) await forgetRest(this.#account, options.forgotten?.folders() ?? []);
   }
 
   forgetKeyPreview(): Promise<ForgetKeyPreview> {

@@ -34,15 +34,11 @@ export class ForgottenAccounts {
     this.#options.forgetPages();
   }
 
-  isForgotten(accountId: string): boolean {
-    return this.#read().includes(accountId);
-  }
-
   async deleteKeys(): Promise<void> {
     const { credentials, workspaceKeys } = this.#options;
     const ids = this.#read();
     // Damaged files were set aside with the keys in them, and earlier versions left whole workspaces.
-    const isAll = ids.length > 0 && this.folders().every((id) => ids.includes(id));
+    const isAll = ids.length > 0 && this.folders().length === 0;
     const aside = isAll ? readdirSync(this.#options.profile) : [];
     for (const name of aside.filter((one) => /\.unreadable-|^workspaces(\.json|$)/.test(one)))
       rmSync(join(this.#options.profile, name), { recursive: true, force: true });
@@ -66,10 +62,11 @@ export class ForgottenAccounts {
     this.#keyless.delete(accountId);
   }
 
-  /** All accounts that have files here, whatever the server or the keychain says. */
+  /** All other accounts that have files here, whatever the server or the keychain says. */
   folders(): string[] {
+    const ids = this.#read();
     try {
-      return readdirSync(this.#accounts);
+      return readdirSync(this.#accounts).filter((id) => !ids.includes(id));
     } catch {
       return [];
     }

@@ -212,6 +212,8 @@ export class DevicePairing {
       this.#show({ pairingId, side: "new", phase: "done" });
       return { ...joined, docs, upToSeq };
     } catch (error) {
+      // Its secret opens the key, which may have been sent although the user has said no here.
+      this.#join = undefined;
       this.#hide();
       throw error;
     }

@@ -119,28 +119,30 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
     account.changed();
   }
   // Not awaited: whoever has pressed the button may have gone already.
-  if (others.length > 0) void forgetOthers(account, others);
+  void forgetRest(account, others);
 }
 
 /**
- * Asks about every other account with files here. One of them may be the user's own, too: the server
- * can give an account another id, and nothing here would show that.
+ * Asks about the accounts whose files are still here. After a sign-out, one of them may be the user's
+ * own, too: the server can give an account another id, and nothing here would show that.
  */
-async function forgetOthers(account: Account, others: string[]): Promise<void> {
+export async function forgetRest(account: Account, ids: string[]): Promise<void> {
+  if (ids.length === 0) return;
   const { options } = account;
   const kept = await readKeptVaultKeys(options.credentials).catch((): KeptVaultKeys => ({}));
   const nameOf = (id: string) => options.ownerOf?.(id) || kept[id]?.label;
-  const names = others.map((id) => nameOf(id) ?? "somebody who has signed out");
+  const names = ids.map((id) => nameOf(id) ?? "somebody who has signed out");
   const question = {
-    title: "Delete the other notes on this computer, too?",
+    title: "Delete the notes that are still on this computer?",
     text: `They were written by ${[...new Set(names)].join(" and ")}. If you give this computer away, delete them: whoever has it can read them. What is on no other computer is then gone for good. If you press “Cancel”, they stay.`,
-    action: "Delete them, too",
+    action: "Delete them",
     isLoss: true as const,
   };
   if (!(await options.confirm?.(question))) return;
-  for (const id of others) options.forgotten?.begin(id);
+  for (const id of ids) options.forgotten?.begin(id);
+  if (!account.session) account.isForgotten = true;
   // If this fails, the next start completes it.
-  await options.forgotten?.deleteKeys().catch((error) => account.onError("forget others", error));
+  await options.forgotten?.deleteKeys().catch((error) => account.onError("forget the rest", error));
   account.changed();
 }
 

@@ -176,6 +176,7 @@ function handlersFor(
     devicesRename: (deviceId, name) => accountInUse().renameDevice(deviceId, name),
     devicesRemove: (deviceId) => accountInUse().removeDevice(deviceId),
     accountSignOut: (options) => signOut(account(), options),
+    accountDeleteNotesHere: () => account().deleteNotesHere(),
 
     // At the lock screen of a workspace, nobody must be able to add a device or save a copy.
     pairingStart: () => accountInUse().pairing.startDevicePairing(),

@@ -208,11 +208,19 @@ test.each(["go, too", "stay"])("when the key is forgotten, others' notes here %s
   questions.length = 0;
   answers.button = what === "stay" ? 1 : 0;
   await laptop.page.accountSignOut({ force: true, forgetKey: true });
-  expect(questions).toMatchObject([{ message: "Delete the other notes on this computer, too?" }]);
+  expect(questions).toMatchObject([
+    { message: "Delete the notes that are still on this computer?" },
+  ]);
   await eventually(async () => {
     const folders = readdirSync(join(laptop.profile, "accounts"));
     expect(folders).toHaveLength(what === "stay" ? 1 : 0);
   });
+  // Whoever can't sign in any more can still delete them.
+  const { hasNotesHere = false } = await laptop.page.accountStatus();
+  expect(hasNotesHere).toBe(what === "stay");
+  answers.button = 0;
+  await laptop.page.accountDeleteNotesHere();
+  await eventually(() => expect(readdirSync(join(laptop.profile, "accounts"))).toEqual([]));
   await visitor.close();
 });
 

@@ -53,6 +53,14 @@ export function SignInScreen({ gate }: { gate: AccountGate }) {
         disabled={busy}
         onClick={gate.choosePairing}
       />
+      {status?.hasNotesHere && (
+        <AuthButton
+          title="Delete the notes on this computer…"
+          kind="ghost"
+          disabled={busy}
+          onClick={() => void gate.deleteNotesHere()}
+        />
+      )}
       {!encryptsAtRest && !keyClosed && (
         <AuthText dim>
           This computer has no keychain to keep your sign-in and your key in. They are in a file

@@ -82,7 +82,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
     const { status: previous, knownEmail } = store.getSnapshot();
     set({ status, knownEmail: status?.forgotten ? null : (status?.email ?? knownEmail) });
     // Nothing that this page remembers may get to the next person.
-    if (status?.forgotten && previous?.signedIn) location.reload();
+    if (status?.forgotten && previous && !previous.forgotten) location.reload();
     updatePairing(previous, status);
 
     const before = keyless;
@@ -201,6 +201,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
       }),
     /** Signs out at once, so that the user can sign in again. */
     signOut: (forgetKey = false) => act(() => assistant.accountSignOut({ force: true, forgetKey })),
+    deleteNotesHere: () => act(() => assistant.accountDeleteNotesHere()),
     startFresh: () => act(() => assistant.accountSetupVault()),
     /** Call this after a backup has restored the key and its data. */
     restored: () => void read(),
