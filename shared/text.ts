@@ -14,9 +14,12 @@ export function plainName(name: string): string {
   return excerpt(name.replace(/[\s\p{Cc}\u202a-\u202e\u2066-\u2069“”"]+/gu, " ").trim(), 40);
 }
 
-/** Without digits, which could be taken for the code that the user has to compare. */
-export function nameBesideCode(name: string): string {
-  return plainName(name.replace(/\p{N}+/gu, " "));
+/** Whether the user could take a text for the code that they compare on two screens. */
+export const hasCode = (text: string): boolean => /(\p{N}.*){3}/su.test(text);
+
+/** The name of a computer. Whoever uses it has chosen that, and the server can exchange it. */
+export function deviceName(name: string): string {
+  return plainName(hasCode(name) ? name.replace(/\p{N}+/gu, " ") : name) || "A computer";
 }
 
 /** Sorts by character codes, so ISO times are sorted by time. */

@@ -4,7 +4,6 @@
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
-import { nameBesideCode } from "../../shared/text.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import {
@@ -69,9 +68,8 @@ export async function isOwnDevice(
   name = "",
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const called = nameBesideCode(name);
   const question = {
-    title: `Is ${called ? `“${called}”` : "the other computer"} yours?`,
+    title: `Is ${name ? `“${name}”` : "the other computer"} yours?`,
     text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both ask you about this same code:",
     code,
     action: "Yes, it is mine",

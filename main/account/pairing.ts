@@ -9,7 +9,6 @@ import type {
   PairingProgress,
 } from "../../shared/account.ts";
 import { sameServer } from "../../shared/server-address.ts";
-import { nameBesideCode } from "../../shared/text.ts";
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
 import {
   confirmationCode,
@@ -110,7 +109,7 @@ export class DevicePairing {
     }
     return {
       status,
-      ...(deviceName && { deviceName: nameBesideCode(deviceName) }),
+      ...(deviceName && { deviceName }),
       ...(key && { confirmationCode: confirmationCode(secretWith(invite, key), pairingId, key) }),
     };
   }

@@ -8,7 +8,6 @@
 // its key, then gets the other device's key, and only then sends its own key in a second request.
 
 import { KEY_CHANGE_CANCELLED, type VaultKeyRequestHandle } from "../../shared/account.ts";
-import { nameBesideCode } from "../../shared/text.ts";
 import {
   confirmationCode,
   generatePairingKeyPair,
@@ -182,9 +181,7 @@ export class VaultKeyRequests {
     const requests = await this.#account.requireTransport().listVaultKeyRequests();
     for (const { deviceId } of requests) this.#account.devicesWithoutKey.add(deviceId);
     // The second request of a device is meant only for the device that has answered the first.
-    return requests
-      .filter(({ publicKey }) => isCommitment(publicKey))
-      .map((request) => ({ ...request, deviceName: nameBesideCode(request.deviceName) }));
+    return requests.filter(({ publicKey }) => isCommitment(publicKey));
   }
 
   async approveVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {

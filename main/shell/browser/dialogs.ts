@@ -120,14 +120,21 @@ export function questionPage(options: QuestionOptions): PageFile {
 }
 
 /**
- * Returns the index of the button that was pressed, or -1 if the box was closed. In the first second,
- * a click may have been meant for what was there before, so it doesn't agree to anything.
+ * Returns the index of the button that was pressed, or -1 if the box was closed. In the first second
+ * in front, a click may have been meant for what was there before, so it doesn't agree to anything.
+ * Nor does a key right after others: somebody may go on typing with their eyes elsewhere.
  */
 export const QUESTION_SCRIPT = `new Promise((resolve) => {
+  let since = 0;
+  const beginAnew = () => (since = performance.now());
+  addEventListener("focus", beginAnew);
   for (const button of document.querySelectorAll("button")) {
     button.onclick = () => {
-      if (button.autofocus || performance.now() > 1000) resolve(Number(button.value));
+      if (button.autofocus || performance.now() > since + 1000) resolve(Number(button.value));
     };
   }
-  addEventListener("keydown", (event) => event.key === "Escape" && resolve(-1));
+  addEventListener("keydown", ({ key }) => {
+    if (key === "Escape") resolve(-1);
+    if (key !== " " && key !== "Enter") beginAnew();
+  });
 })`;

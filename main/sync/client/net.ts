@@ -2,6 +2,7 @@
 // couldn't be reached and why.
 
 import { isRecord } from "../../../shared/json.ts";
+import { hasCode } from "../../../shared/text.ts";
 import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
@@ -162,14 +163,11 @@ export function causeCode(error: unknown): string | undefined {
   return fallback;
 }
 
-/** People compare a code on two screens, and a dishonest server could write one there. */
-const LIKE_A_CODE = /(\p{N}\P{L}*){4}/u;
-
 export async function errorMessage(response: Response): Promise<string> {
   try {
     const body = (await response.json()) as { error?: { message?: unknown } } | null;
     const message = body?.error?.message;
-    if (typeof message === "string" && message && !LIKE_A_CODE.test(message)) return message;
+    if (typeof message === "string" && message && !hasCode(message)) return message;
   } catch {
     // The answer doesn't come from the account server.
   }

@@ -114,7 +114,10 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   async listIncomingInvites(): Promise<IncomingInvite[]> {
-    return this.list("/v1/invites/incoming", "invites");
+    const invites = await this.list<IncomingInvite>("/v1/invites/incoming", "invites");
+    // With spaces, it could be a sentence.
+    const address = (text: string | null) => (text && !/\s/.test(text) ? text : null);
+    return invites.map((invite) => ({ ...invite, fromEmail: address(invite.fromEmail) }));
   }
 
   async listOutgoingInvites(): Promise<OutgoingInvite[]> {

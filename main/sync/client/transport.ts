@@ -2,6 +2,7 @@
 // for sharing are in `sharing-calls.ts`.
 
 import { recordOf } from "../../../shared/json.ts";
+import { deviceName } from "../../../shared/text.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts, jsonPost, KeyRotatedError, SyncApiError } from "./net.ts";
 import {
@@ -49,6 +50,12 @@ export interface DeviceRow {
   lastSeenAt: string | null;
   enrolledAt: string;
   refreshExpiresAt: string | null;
+}
+
+interface PairingRow {
+  status: string;
+  deviceName?: string;
+  newDevicePublicKey?: string;
 }
 
 export interface VaultKeyRequestRow {
@@ -154,12 +161,10 @@ export class SyncTransport extends SharingCalls {
     return answerOf(response, (body) => hasTexts(body, "pairingId", "expiresAt"));
   }
 
-  async getPairing(
-    pairingId: string,
-  ): Promise<{ status: string; deviceName?: string; newDevicePublicKey?: string }> {
-    return this.read(`/v1/auth/pairings/${encodeURIComponent(pairingId)}`, (body) =>
-      hasTexts(body, "status"),
-    );
+  async getPairing(pairingId: string): Promise<PairingRow> {
+    const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}`;
+    const pairing = await this.read<PairingRow>(path, (body) => hasTexts(body, "status"));
+    return { ...pairing, deviceName: pairing.deviceName && deviceName(pairing.deviceName) };
   }
 
   async approvePairing(pairingId: string, sealedPayload: string): Promise<unknown> {
@@ -174,7 +179,8 @@ export class SyncTransport extends SharingCalls {
   }
 
   async listDevices(): Promise<DeviceRow[]> {
-    return this.list("/v1/auth/devices", "devices");
+    const devices = await this.list<DeviceRow>("/v1/auth/devices", "devices");
+    return devices.map((device) => ({ ...device, name: deviceName(device.name) }));
   }
 
   async renameDevice(deviceId: string, name: string): Promise<void> {
@@ -212,7 +218,8 @@ export class SyncTransport extends SharingCalls {
   }
 
   async listVaultKeyRequests(): Promise<VaultKeyRequestRow[]> {
-    return this.list("/v1/auth/vault-requests", "requests");
+    const requests = await this.list<VaultKeyRequestRow>("/v1/auth/vault-requests", "requests");
+    return requests.map((row) => ({ ...row, deviceName: deviceName(row.deviceName) }));
   }
 
   async approveVaultKeyRequest(
