@@ -14,12 +14,13 @@ export function plainName(name: string): string {
   return excerpt(name.replace(/[\s\p{Cc}\u202a-\u202e\u2066-\u2069“”"]+/gu, " ").trim(), 40);
 }
 
-/** Whether the user could take a text for the code that they compare on two screens. */
-export const hasCode = (text: string): boolean => /(\p{N}.*){3}/su.test(text);
-
-/** The name of a computer. Whoever uses it has chosen that, and the server can exchange it. */
+/**
+ * The name of a computer. The server can exchange it, so more than two digits are left out: they could
+ * be taken for the code that the user compares on two screens.
+ */
 export function deviceName(name: string): string {
-  return plainName(hasCode(name) ? name.replace(/\p{N}+/gu, " ") : name) || "A computer";
+  const hasCode = /(\p{N}.*){3}/su.test(name);
+  return plainName(hasCode ? name.replace(/\p{N}+/gu, " ") : name) || "A computer";
 }
 
 /** Sorts by character codes, so ISO times are sorted by time. */

@@ -279,7 +279,7 @@ describe("a server that does not do its part", () => {
       name: "refusing",
       listener: (_, response) =>
         response.writeHead(403).end('{"error":{"message":"This address is not welcome."}}'),
-      message: /^This address is not welcome\.$/,
+      message: /^HTTP 403$/,
     },
     {
       name: "failing without a word",

@@ -145,7 +145,8 @@ const WORKSPACE_CHANGES = ["invited", "accepted", "admitted", "removed", "left",
 const SHARE_CHANGES = ["invited", "accepted", "granted", "revoked", "left", "changes"];
 
 export function parseNotice(data: unknown): SyncNotice | undefined {
-  const message = typeof data === "string" ? parseJson(data) : data;
+  // A notice is short. A long text would only keep the program busy.
+  const message = typeof data === "string" ? parseJson(data.slice(0, 10_000)) : data;
   if (typeof message !== "object" || message === null) return undefined;
   const fields = message as Record<string, unknown>;
   const text = (name: string) => {

@@ -40,6 +40,10 @@ const PAIRING_POLL_MS = 2_000;
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
 
+/** The server has it, and could still hand it on. */
+const MAY_HAVE_ARRIVED =
+  "The key may have arrived all the same. If that computer isn’t to have it, press “Back” on it now.";
+
 interface Invite {
   linkSecret: string;
   keyPair: PairingKeyPair;
@@ -231,7 +235,7 @@ export class DevicePairing {
     } catch (error) {
       if (!(error instanceof SyncNetworkError)) throw error;
       const { status } = await throughDrops(() => transport.getPairing(pairingId));
-      if (status !== "approved" && status !== "completed") throw error;
+      if (status !== "approved" && status !== "completed") throw new Error(MAY_HAVE_ARRIVED);
     }
   }
 

@@ -190,14 +190,14 @@ test("requests for data come one at a time, and the one just served says so at t
     syncRelayServe: () => sending.promise,
   });
   const page = await mountPage(<DeviceRequestBar />, bridge);
-  expect(page.text()).toContain("It asked for a full copy of this workspace. Device first-01");
+  expect(page.text()).toContain("It asked for a full copy of this workspace. Another device");
   await page.click("Send my data");
   expect(page.button("Sending…").disabled).toBe(true);
   waiting = ["other"];
   await page.settle(() => sending.resolve({ chunks: 1, bytes: 300 }));
-  expect(page.text()).toContain("Device other-01");
+  expect(page.text()).toContain("Send my data");
   await page.click("Hide this");
-  expect(page.text()).toContain("Sent 1 KB in 1 chunk. Device first-01 will finish importing");
+  expect(page.text()).toContain("Sent 1 KB in 1 chunk. Another device will finish importing");
   await page.click("Dismiss");
   expect(page.text()).toBe("");
 });
@@ -230,7 +230,7 @@ test("a device that syncing cannot catch up says what came of a copy, and only t
   });
   const page = await mountPage(behind, bridge);
   await page.click("Request from another device");
-  expect(page.text()).toContain("Waiting for another device to respond… (request transfer,");
+  expect(page.text()).toContain("Waiting for another device to respond… (expires");
   await page.settle(() => copy.reject(failing));
   expect(page.text()).toContain(failing.message);
   expect(page.button("Request from another device").disabled).toBe(false);

@@ -128,9 +128,8 @@ function SyncBootstrapActions() {
       <Outcome doneText={doneText} error={error} />
       {waiting && (
         <p role="status">
-          Waiting for another device to respond… (request {waiting.id.slice(0, 8)}, expires{" "}
-          {timeOfDay(Date.parse(waiting.expiresAt))}) Open Velmora on one of your other devices and
-          press “Send my data”.
+          Waiting for another device to respond… (expires {timeOfDay(Date.parse(waiting.expiresAt))}
+          ) Open Velmora on one of your other devices and press “Send my data”.
         </p>
       )}
       <div className="buttons">

@@ -22,6 +22,8 @@ interface DialogProps {
   /** Too much would be lost by a click outside, so only Escape and the buttons close it. */
   staysOnPress?: boolean;
   wide?: boolean;
+  /** Hides everything else, where the server could show the code that the user is to compare. */
+  alone?: boolean;
   /** Called for Enter in a field, or a button of type "submit". */
   onSubmit?: () => void;
 }
@@ -38,6 +40,7 @@ export function Dialog({
   busy,
   staysOnPress,
   wide,
+  alone,
   onSubmit,
 }: DialogProps) {
   const titleId = useId();
@@ -76,7 +79,7 @@ export function Dialog({
 
   return createPortal(
     <div
-      className="dialog-scrim"
+      className={alone ? "dialog-scrim alone" : "dialog-scrim"}
       onKeyDown={onKeyDown}
       onMouseDown={(event) => {
         if (event.target === event.currentTarget && !staysOnPress) close?.();

@@ -40,7 +40,7 @@ test("a note written here stands on the other device, and so do edits made witho
   await desktop.page.docsUpdate(note.id, { title: "Saturday" });
   await desktop.page.docsCreate({ type: "note", title: "Second" });
   await eventually(async () => {
-    expect((await desktop.page.accountStatus()).sync?.lastError).toContain("made this fail");
+    expect((await desktop.page.accountStatus()).sync?.lastError).toContain("HTTP 503");
   });
   restore();
   for (const { page } of [laptop, desktop]) {

@@ -2,15 +2,17 @@
 // couldn't be reached and why.
 
 import { isRecord } from "../../../shared/json.ts";
-import { hasCode } from "../../../shared/text.ts";
+import { REFUSALS } from "../../../shared/refusals.ts";
 import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
 /** For every 16 bytes, a request gets another millisecond, because connections can be slow. */
 const SLOWEST_BYTES_PER_MS = 16;
-/** No normal answer is longer, and an endless one would fill the memory. */
-const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
+/** No normal answer is longer, and reading an endless one would keep the program busy. */
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+/** For documents, with their pictures. */
+const MAX_CONTENT_BYTES = 256 * 1024 * 1024;
 const LONG_ANSWER_BYTES = 500_000;
 /** These attempts take fifteen seconds in total. */
 const DROP_RETRIES = { retries: 4, baseDelayMs: 1_000 };
@@ -101,6 +103,9 @@ export async function netFetch(
   }
 }
 
+export const fetchContent = (url: string, init: RequestInit, silenceMs?: number) =>
+  netFetch(url, init, silenceMs, MAX_CONTENT_BYTES);
+
 export function jsonPost(body: object): RequestInit {
   return {
     method: "POST",
@@ -167,7 +172,7 @@ export async function errorMessage(response: Response): Promise<string> {
   try {
     const body = (await response.json()) as { error?: { message?: unknown } } | null;
     const message = body?.error?.message;
-    if (typeof message === "string" && message && !hasCode(message)) return message;
+    if (typeof message === "string" && REFUSALS.has(message)) return message;
   } catch {
     // The answer doesn't come from the account server.
   }

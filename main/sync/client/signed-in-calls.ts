@@ -10,6 +10,7 @@ import {
   answerOf,
   checkWhoAnswers,
   errorMessage,
+  fetchContent,
   jsonPost,
   netFetch,
   REQUEST_TIMEOUT_MS,
@@ -132,7 +133,7 @@ export abstract class SignedInCalls {
 
   /** Records are sent as base64, and a page of them can be long. */
   protected async readRecords<Page>(path: string, since: number): Promise<Page> {
-    const response = await this.request(path);
+    const response = await this.request(path, {}, false, undefined, [], fetchContent);
     const answer = await gathered(response);
     const page = await onRecords(answer.length, "unpack", answer, since);
     if (page) return page as Page;

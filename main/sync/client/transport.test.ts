@@ -64,8 +64,11 @@ test("three requests with an old token share one renewal, saved before and after
 test("another account server at the same address ends no session, and says what it is", async () => {
   const onEnded = vi.fn();
   const transport = new SyncTransport({ baseUrl, tokens: tokens("foreign"), onEnded });
-  answers["/v1/auth/refresh"] = { status: 421, body: { error: { message: "Not your server." } } };
-  await expect(transport.me()).rejects.toThrow("Not your server.");
+  answers["/v1/auth/refresh"] = {
+    status: 421,
+    body: { error: { message: "This device is signed out." } },
+  };
+  await expect(transport.me()).rejects.toThrow("This device is signed out.");
   expect(onEnded).not.toHaveBeenCalled();
 });
 

@@ -4,7 +4,14 @@
 import { recordOf } from "../../../shared/json.ts";
 import { deviceName } from "../../../shared/text.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
-import { answerOf, hasTexts, jsonPost, KeyRotatedError, SyncApiError } from "./net.ts";
+import {
+  answerOf,
+  fetchContent,
+  hasTexts,
+  jsonPost,
+  KeyRotatedError,
+  SyncApiError,
+} from "./net.ts";
 import {
   DEFAULT_WORKSPACE,
   partitionMembers,
@@ -144,7 +151,7 @@ export class SyncTransport extends SharingCalls {
 
   async downloadTransferChunk(id: string, index: number): Promise<Uint8Array> {
     const path = `/v1/sync/transfers/${id}/chunks/${index}`;
-    const response = await this.request(path, {}, false, CHUNK_TIMEOUT_MS);
+    const response = await this.request(path, {}, false, CHUNK_TIMEOUT_MS, [], fetchContent);
     const chunk = await answerOf<{ data: string }>(
       response,
       (body) => typeof body.data === "string",

@@ -1708,7 +1708,7 @@ test("an edit of a shared folder that meets a busy server is not taken for sent"
     ada.store.update("in", { title: `Beds and paths, ${call}` });
     await ada.engine.syncNow();
     // The failure stays in the status, and the engine tries again by itself.
-    expect(ada.engine.status().lastError).toContain("A test made this fail");
+    expect(ada.engine.status().lastError).toContain("HTTP 503");
     fault();
     await sync(ada, ben);
     expect(titles(ben)).toContain(`Beds and paths, ${call}`);

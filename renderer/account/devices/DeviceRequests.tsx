@@ -138,9 +138,8 @@ export function DeviceRequestsPanel() {
   );
 }
 
-function requesterLabel({ requesterDeviceId, requesterName }: RelayRequest): string {
-  return requesterName ? `“${requesterName}”` : `Device ${requesterDeviceId.slice(0, 8)}`;
-}
+const requesterLabel = ({ requesterName }: RelayRequest) =>
+  requesterName ? `“${requesterName}”` : "Another device";
 
 function wantedLabel({ workspaceName = "this workspace" }: RelayRequest): string {
   return `It asked for a full copy of ${workspaceName}.`;

@@ -5,6 +5,7 @@ import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts"
 import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
 import { useNoticedList } from "../use-noticed-list.ts";
@@ -32,6 +33,8 @@ export function VaultKeyRequests() {
   /** The request being answered. It may leave the list before the result is known. */
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
+  /** The request for which the question with the code is awaited. */
+  const [sendingId, setSendingId] = useState<string>();
 
   const others = items.filter(({ id }) => id !== answering?.id);
   const waiting = [...(answering ? [answering] : []), ...others].filter(
@@ -66,7 +69,10 @@ export function VaultKeyRequests() {
             <Button
               small
               disabled={isBlocked}
-              onClick={() => answer(request, assistant.vaultRequestDeny)}
+              onClick={() => {
+                setSendingId(undefined);
+                answer(request, assistant.vaultRequestDeny);
+              }}
             >
               Not me
             </Button>
@@ -74,7 +80,10 @@ export function VaultKeyRequests() {
               small
               look="primary"
               disabled={isBlocked}
-              onClick={() => answer(request, assistant.vaultRequestApprove)}
+              onClick={() => {
+                setSendingId(id);
+                answer(request, assistant.vaultRequestApprove);
+              }}
             >
               {busy && answering?.id === id ? "One moment…" : "Send the key"}
             </Button>
@@ -96,6 +105,16 @@ export function VaultKeyRequests() {
           wrote. Only send it if that is you.
         </p>
         {outcome && <p role="status">{outcome}</p>}
+        {busy && sendingId === id && (
+          <Dialog
+            alone
+            title="One moment…"
+            onClose={() => setSendingId(undefined)}
+            foot={<Button onClick={() => setSendingId(undefined)}>Close</Button>}
+          >
+            <p>Both computers will ask you about a code. Say yes only if it is the same one.</p>
+          </Dialog>
+        )}
       </AccountBar>
     );
   });

@@ -1,0 +1,31 @@
+// What an account server may say to people. The program shows no other text of a server: a dishonest
+// one could write the code there that people compare when they add a computer.
+
+export const REFUSALS: ReadonlySet<string> = new Set([
+  "A part of this copy is missing.",
+  "Another device has already answered this request.",
+  "Another device has already sent this copy.",
+  "Sign in first.",
+  "That Google account can't be added to this account.",
+  "That id is taken.",
+  "That is your own address.",
+  "That sign-in could not be confirmed. Try again.",
+  "The account server ran into a problem. Try again in a moment.",
+  "The identity provider's keys could not be read. Try again.",
+  "The keys of what is shared have changed.",
+  "The members have changed. Try again.",
+  "The request is too large.",
+  "The workspace key has changed",
+  "There is no such thing on this account.",
+  "This account server does not offer Apple sign-in.",
+  "This device is signed out.",
+  "This invite does not wait for keys.",
+  "This invite has not been accepted.",
+  "This invite is no longer open.",
+  "This is not the account server you signed in at. Start that one instead. If it is gone for good, sign out and in again.",
+  "This pairing invite can no longer be used.",
+  "This person was removed. Invite them again.",
+  "This workspace can't be shared.",
+  "This workspace is not shared any more.",
+  "You can read this, but not change it.",
+]);
