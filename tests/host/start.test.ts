@@ -179,7 +179,7 @@ test("whoever leaves a computer to others leaves them no key of an erased accoun
   mkdirSync(join(profile, "accounts", "bens"));
   const ask = shell.dialogs.ask.bind(shell.dialogs);
   shell.dialogs.ask = async (question) =>
-    /the other notes/.test(question.message) ? 1 : ask(question);
+    /still on this computer/.test(question.message) ? 1 : ask(question);
   await page().accountSignOut({ force: true, forgetKey: true });
   await shell.quit();
   expect(readdirSync(join(profile, "accounts"))).toEqual(["bens"]);
