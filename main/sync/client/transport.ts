@@ -97,15 +97,14 @@ export class SyncTransport extends SharingCalls {
     const path = `/v1/sync/changes${partitionQuery(logName, address)}`;
     const response = await this.postRecords(path, blobs, { keyEpoch }, [409]);
     const body = recordOf(await response.json()) as LogIdentity & {
-      error?: { type?: string; message?: string };
+      error?: { type?: string };
       keyEpoch?: number;
     };
     if (response.status !== 409) return body;
     if (body.error?.type === "key_rotated") {
-      const message = body.error.message ?? "The workspace key has changed";
-      throw new KeyRotatedError(body.keyEpoch ?? null, message);
+      throw new KeyRotatedError(body.keyEpoch ?? null, "The workspace key has changed");
     }
-    throw new SyncApiError(409, body.error?.message ?? "HTTP 409");
+    throw new SyncApiError(409, "HTTP 409");
   }
 
   async listChanges(
