@@ -168,7 +168,8 @@ for (const { error, shown } of failures) {
   });
 }
 
-test("a link opened from outside joins at once, and is spent whatever becomes of the copy", async () => {
+/** Starts with a link that was opened from outside. Returns the copy for which the join waits. */
+async function openLink() {
   const copy = later<{ accountId: string; deviceId: string; docs: number; upToSeq: number }>();
   const links = ["velmora://pair#abc"];
   bridge.answer({
@@ -179,6 +180,11 @@ test("a link opened from outside joins at once, and is spent whatever becomes of
   start();
   await reaches("pairing");
   await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("waiting"), 60_000);
+  return copy;
+}
+
+test("a link opened from outside joins at once, and is spent whatever becomes of the copy", async () => {
+  const copy = await openLink();
   account = { deviceId: "device-1", vaultReady: true };
   bridge.push({ type: "account-changed" });
   await reaches("done");
@@ -193,15 +199,7 @@ test("a link opened from outside joins at once, and is spent whatever becomes of
 });
 
 test("whoever goes back waits for no other device any more", async () => {
-  const joined = later<{ accountId: string; deviceId: string; docs: number; upToSeq: number }>();
-  const links = ["velmora://pair#abc"];
-  bridge.answer({
-    pairingPendingLink: () => links.shift() ?? null,
-    pairingRedeem: () => ({ pairingId: "pairing-1", confirmationCode: "123456" }),
-    pairingAwait: () => joined.promise,
-  });
-  start();
-  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("waiting"), 60_000);
+  await openLink();
   gate.goBack();
   expect(made("accountGiveUp")).toHaveLength(1);
   expect(gate.link.getSnapshot().stage).toBe("input");
