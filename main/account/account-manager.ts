@@ -107,6 +107,7 @@ export class AccountManager {
 
   async resume(): Promise<void> {
     if (!this.#account.session) await this.#account.restoreSession();
+    await this.#completeSignOut();
     this.#startEngines();
   }
 
@@ -199,9 +200,13 @@ export class AccountManager {
     return signInWithApple(this.#account, params);
   }
 
-  /** Ends an attempt to sign in or to join: its answer could come when somebody else is there. */
+  /**
+   * Ends an attempt to sign in or to join: its answer could come when somebody else is there. Also
+   * ends one to sign out that was refused, so the user stays signed in.
+   */
   giveUp(): void {
     this.#account.beginAttempt();
+    if (!this.#signingOut) void this.#account.noteLeaving(false);
   }
 
   /** Ask this before making a key: a second one can't open what the first has encrypted. */
@@ -253,15 +258,25 @@ export class AccountManager {
   }
 
   /**
-   * Completes a sign-out whose window is closed. If it fails, nobody is there to read why. If
-   * something is unsent, it stays here for the next sign-in, but the next start doesn't show it.
+   * For a closed window. Ends an attempt to sign in, and completes a sign-out: if it is refused,
+   * nobody is there to read why.
    */
-  async endSignOut(): Promise<void> {
+  async userHasGone(): Promise<void> {
+    this.#account.beginAttempt();
     const { options, done } = this.#signingOut ?? {};
+    let isAllSent = false;
     await done?.catch((error: unknown) => {
-      const isAllSent = error instanceof SyncPendingError && error.pending === 0;
-      return signOut(this.#account, { force: true, forgetKey: isAllSent && options?.forgetKey });
+      isAllSent = error instanceof SyncPendingError && error.pending === 0;
     });
+    await this.#completeSignOut(isAllSent && options?.forgetKey);
+  }
+
+  /** Without `forgetKey`, the notes stay here for the next sign-in: something may be unsent. */
+  async #completeSignOut(forgetKey = false): Promise<void> {
+    if (!this.#account.session?.isLeaving) return;
+    await signOut(this.#account, { force: true, forgetKey }).catch((error: unknown) =>
+      this.#account.onError("signing out", error),
+    );
   }
 
   /** For whoever gives the computer away but can't sign in here any more. */

@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import type { PairingProgress } from "../../shared/account.ts";
 import type { WorkspaceRegistryBacking } from "../sharing/workspace-partitions.ts";
-import { SerialQueue } from "../lib/async.ts";
+import { nextTurn, SerialQueue } from "../lib/async.ts";
 import { isSafeId } from "../lib/files.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
@@ -169,6 +169,9 @@ export abstract class AccountContext {
     const { accountId, deviceId } = result;
     // Its files and keys are kept, and deleted, under this name.
     if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
+    // Every change names the device that has made it, in this form.
+    if (!/^([0-9a-f]{2}|-)+$/i.test(deviceId))
+      throw new Error("This device has an id that cannot be used.");
     const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = result;
     const session: AccountSession = {
       accountId,
@@ -182,6 +185,8 @@ export abstract class AccountContext {
       ...identity.key,
     };
     session.earlierAccounts = await claimNotesHere(this.options, session);
+    // The user may have given up while a long answer was read.
+    await nextTurn();
     attempt.throwIfAborted();
     const { credentials } = this.options;
     await this.#writes.run(async () => {
@@ -222,6 +227,13 @@ export abstract class AccountContext {
       if (!this.session) return;
       await this.options.credentials.set(SESSION_CREDENTIAL, JSON.stringify(this.session));
     });
+  }
+
+  async noteLeaving(isLeaving: boolean): Promise<void> {
+    if (!this.session || (this.session.isLeaving ?? false) === isLeaving) return;
+    this.session.isLeaving = isLeaving;
+    // If the keychain is locked, the sign-out itself will say so.
+    await this.persistSession().catch((error: unknown) => this.onError("signing out", error));
   }
 
   /** Adds a vault key to the session. If it can't be stored, it is removed again. */

@@ -17,6 +17,8 @@ import {
 const SHARING_ENDS =
   "All sharing between you and other people then ends, on all your devices. To share again, you need new invites.";
 
+const KEY_LIMIT_MS = 11 * 60_000;
+
 const RESTORE: ActionRequest = {
   title: "Restore this backup?",
   text: `Your account’s key is not in this backup. If another computer of yours still has it, or a newer backup with a passphrase, press “Cancel” and use that: you then keep everything that is shared.\n\nIf you restore this one, your account gets another key. ${SHARING_ENDS}`,
@@ -77,7 +79,10 @@ export async function isOwnDevice(
   return (await options.confirm?.(question, signal)) ?? true;
 }
 
-/** Waits for another device's key. Throws unless the user confirms that the device is theirs. */
+/**
+ * Waits for another device's key. Throws unless the user confirms that the device is theirs, and the
+ * key comes soon: the computer may have slept, and somebody else may have woken it since.
+ */
 export async function whileComparing<T>(
   account: AccountContext,
   code: string,
@@ -85,16 +90,23 @@ export async function whileComparing<T>(
   name?: string,
 ): Promise<T> {
   const answered = new AbortController();
+  const begin = account.now();
   const confirmed = isOwnDevice(account, code, name, answered.signal).then((isOwn) => {
     if (!isOwn) throw new Error(KEY_CHANGE_CANCELLED);
   });
   try {
     const [received] = await Promise.all([coming, confirmed]);
+    if (account.now() - begin > KEY_LIMIT_MS)
+      throw new Error("The key came too late. Begin again.");
     return received;
   } finally {
     answered.abort();
   }
 }
+
+/** For a key whose sending has failed: the server may have it, and could still hand it on. */
+export const mayHaveArrived = (failure: string) =>
+  `${failure} The key may have arrived all the same. If that computer isn’t to have it, press “Back” or “Sign out” on it now.`;
 
 /** Without a key in the backup, the account gets a new one, which only matters for sharing. */
 export async function askBeforeRestoring(account: AccountContext, backedUp?: string) {

@@ -27,9 +27,9 @@ import {
 import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
-import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
+import { throughDrops } from "../sync/client/net.ts";
 import type { Account } from "./account.ts";
-import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
+import { askBeforeUsingKey, mayHaveArrived, whileComparing } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
@@ -39,10 +39,6 @@ const PAIRING_POLL_MS = 2_000;
 /** Shorter, because the new device asks for its copy in a moment. */
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
-
-/** The server has it, and could still hand it on. */
-const MAY_HAVE_ARRIVED =
-  "The key may have arrived all the same. If that computer isn’t to have it, press “Back” on it now.";
 
 interface Invite {
   linkSecret: string;
@@ -233,9 +229,13 @@ export class DevicePairing {
     try {
       await transport.approvePairing(pairingId, sealedPayload);
     } catch (error) {
-      if (!(error instanceof SyncNetworkError)) throw error;
-      const { status } = await throughDrops(() => transport.getPairing(pairingId));
-      if (status !== "approved" && status !== "completed") throw new Error(MAY_HAVE_ARRIVED);
+      const asking = throughDrops(() => transport.getPairing(pairingId));
+      const status = await asking.then(
+        (pairing) => pairing.status,
+        () => undefined,
+      );
+      if (status === "approved" || status === "completed") return;
+      throw new Error(mayHaveArrived(errorText(error)));
     }
   }
 

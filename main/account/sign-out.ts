@@ -62,6 +62,7 @@ export async function signOut(
   const forgetKey = options.forgetKey === true || eraseLocalData;
   // Read first: another sign-out may end the session meanwhile.
   const { session, transport, binding } = account;
+  await account.noteLeaving(true);
   if (!force) await flushBeforeSignOut(account, forgetKey);
   const { credentials } = account.options;
 

@@ -84,6 +84,8 @@ export interface AccountSession {
   emailDoor?: "google" | "apple";
   tokens: SessionTokens;
   hasEnded?: true;
+  /** The user has pressed "Sign out". If the program ends before that is done, the next start does it. */
+  isLeaving?: boolean;
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;

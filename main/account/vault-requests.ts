@@ -19,11 +19,12 @@ import {
   type PairingKeyPair,
   type PairingPayload,
 } from "../crypto/pairing.ts";
+import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
-import { askBeforeUsingKey, isOwnDevice, whileComparing } from "./key-change.ts";
+import { askBeforeUsingKey, isOwnDevice, mayHaveArrived, whileComparing } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
@@ -35,6 +36,8 @@ const REQUEST_TIMEOUT_MS = 5 * 60_000;
 /** The asking device sends its key automatically, unless the application was closed. */
 const SHOWN_KEY_TIMEOUT_MS = 20_000;
 const BOOTSTRAP_TIMEOUT_MS = 2 * 60_000;
+
+const refusal = (message: string): KeyRequestAnswer => ({ ok: false, message });
 
 interface ReceivedKey extends PairingPayload {
   sender: string;
@@ -191,7 +194,7 @@ export class VaultKeyRequests {
     if (!session?.vaultKeyHex) throw new Error("this device does not hold the vault key");
     const waiting = await this.listVaultKeyRequests();
     const request = waiting.find(({ id }) => id === requestId);
-    if (!request) return { ok: false, message: "That request is no longer waiting." };
+    if (!request) return refusal("That request is no longer waiting.");
     const { deviceId, deviceName, publicKey: commitment } = request;
     await askBeforeUsingKey(account, session.vaultKeyHex);
     // A device that sends its key must not replace it too, or two devices could just swap theirs.
@@ -206,10 +209,7 @@ export class VaultKeyRequests {
     };
     const wait = { pollMs: POLL_MS / 2, timeoutMs: SHOWN_KEY_TIMEOUT_MS, now, timers };
     const shown = await pollUntil(findKey, { ...wait, isStopped: () => account.isClosed });
-    const ended = {
-      ok: false,
-      message: `“${deviceName}” no longer asks for the key.`,
-    } as const;
+    const ended = refusal(`“${deviceName}” no longer asks for the key.`);
     if (!shown) return ended;
 
     const secret = secretBetween(keyPair, shown.publicKey);
@@ -227,8 +227,9 @@ export class VaultKeyRequests {
 
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
     const sealed = sealPairingPayload(keyToSend(account, session), shown.publicKey, secret);
-    const answer = await transport.approveVaultKeyRequest(shown.id, sealed);
-    if (!answer.ok) return answer;
+    const sending = transport.approveVaultKeyRequest(shown.id, sealed);
+    const answer = await sending.catch((error: unknown) => refusal(errorText(error)));
+    if (!answer.ok) return refusal(mayHaveArrived(answer.message));
     await makeKeyTheAccounts(account);
     account.devicesWithoutKey.delete(deviceId);
     // The copy is only for this device. A pairing may be waiting for the request of another one.

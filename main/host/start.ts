@@ -202,7 +202,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("before-quit", async () => {
     updater.stop();
     stopConsent();
-    await accountManager.endSignOut();
+    await accountManager.userHasGone();
     await settledWithin(workspaces.end(), CLOSING_LIMIT_MS);
     accountManager.close();
   });
@@ -244,11 +244,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("all-closed", () => {
     if (!isMac) return shell.quit();
     isWindowless = true;
-    // Whoever has closed the window may have gone.
-    accountManager.giveUp();
-    accountManager.endSignOut().catch((error: unknown) => {
-      console.error(`[account] signing out: ${errorText(error)}`);
-    });
+    void accountManager.userHasGone();
     // Open questions can now only be asked outside the window.
     for (const waiting of questions()) {
       waiting.askElsewhere((request) => askInBox(shell, request));

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DocumentStore } from "../../main/documents/document-store.ts";
@@ -347,3 +347,20 @@ function storedTitles(device: Device, workspaceId: string): string[] {
     database.close();
   }
 }
+
+test("a sign-out that was refused is completed when the window closes or the program dies, unless the user stays", async () => {
+  const laptop = await home.device("laptop");
+  cutLine();
+  await laptop.page.docsCreate({ type: "note", title: "Only here" });
+  for (const isStaying of [true, false]) {
+    expect(await laptop.page.accountSignOut()).toMatchObject({ ok: false });
+    if (isStaying) await laptop.page.accountGiveUp();
+    const killed = `${laptop.profile}-${isStaying}`;
+    cpSync(laptop.profile, killed, { recursive: true });
+    await laptop.quit();
+    await laptop.start();
+    for (const { page } of [laptop, await home.device("laptop", { profile: killed })]) {
+      expect((await page.accountStatus()).signedIn).toBe(isStaying);
+    }
+  }
+});

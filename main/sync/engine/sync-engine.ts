@@ -131,9 +131,10 @@ export class SyncEngine implements RemoteWrites {
   }
 
   status(): SyncEngineStatus {
-    const { database, sweepOwed, unknown, underWay } = this.#engine;
+    const { database, sweepOwed, unknown, uncaptured, underWay } = this.#engine;
     const changeCursor = database.getCursor("changeCursor");
-    const unsent = database.count("outbox") + underWay.size + Number(this.reemitOwed());
+    const captured = database.count("outbox") + Number(this.reemitOwed());
+    const unsent = captured + uncaptured.size + underWay.size;
     const strandedFloor = database.getCursor("strandedFloor");
     return {
       pendingPush: unsent + (sweepOwed ? this.#waitingForLog : unknown.size),
