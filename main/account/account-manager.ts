@@ -107,7 +107,7 @@ export class AccountManager {
 
   async resume(): Promise<void> {
     if (!this.#account.session) await this.#account.restoreSession();
-    await this.#completeSignOut();
+    if (this.#account.session?.isLeaving) await this.userHasGone();
     this.#startEngines();
   }
 
@@ -200,13 +200,9 @@ export class AccountManager {
     return signInWithApple(this.#account, params);
   }
 
-  /**
-   * Ends an attempt to sign in or to join: its answer could come when somebody else is there. Also
-   * ends one to sign out that was refused, so the user stays signed in.
-   */
+  /** Ends an attempt to sign in or to join: its answer could come when somebody else is there. */
   giveUp(): void {
     this.#account.beginAttempt();
-    if (!this.#signingOut) void this.#account.noteLeaving(false);
   }
 
   /** Ask this before making a key: a second one can't open what the first has encrypted. */
@@ -247,7 +243,6 @@ export class AccountManager {
   async signOut(options: SignOutOptions = {}): Promise<void> {
     // They could bring the key back while it is being forgotten.
     this.pairing.forget();
-    this.keyRequests.forget();
     const underWay = { options, done: signOut(this.#account, options) };
     this.#signingOut = underWay;
     try {
@@ -258,8 +253,8 @@ export class AccountManager {
   }
 
   /**
-   * For a closed window. Ends an attempt to sign in, and completes a sign-out: if it is refused,
-   * nobody is there to read why.
+   * For a closed window. Ends a sign-in that has no key yet, and completes a sign-out: if it was
+   * refused, nobody is there to read why.
    */
   async userHasGone(): Promise<void> {
     this.#account.beginAttempt();
@@ -268,14 +263,14 @@ export class AccountManager {
     await done?.catch((error: unknown) => {
       isAllSent = error instanceof SyncPendingError && error.pending === 0;
     });
-    await this.#completeSignOut(isAllSent && options?.forgetKey);
-  }
-
-  /** Without `forgetKey`, the notes stay here for the next sign-in: something may be unsent. */
-  async #completeSignOut(forgetKey = false): Promise<void> {
-    if (!this.#account.session?.isLeaving) return;
+    const { session, isKeyClosed, onError } = this.#account;
+    if (!session) return;
+    const hasArrived = session.vaultKeyHex !== undefined || isKeyClosed;
+    if (hasArrived && !session.isLeaving) return;
+    // Otherwise the notes stay here for the next sign-in, as something may be unsent.
+    const forgetKey = isAllSent && options?.forgetKey === true;
     await signOut(this.#account, { force: true, forgetKey }).catch((error: unknown) =>
-      this.#account.onError("signing out", error),
+      onError("signing out", error),
     );
   }
 

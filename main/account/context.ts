@@ -23,6 +23,8 @@ import type {
   WorkspaceBinding,
 } from "./types.ts";
 
+/** Enough for Google's page, or for walking to another computer. */
+const ATTEMPT_LIMIT_MS = 15 * 60_000;
 const INSTALL_CREDENTIAL = "device.install";
 
 export abstract class AccountContext {
@@ -61,6 +63,7 @@ export abstract class AccountContext {
   isKeyReplaced = false;
   #copiesUnderWay = 0;
   #attempt: AbortController | undefined;
+  #attemptSince = 0;
 
   readonly #writes = new SerialQueue();
   #installId: string | undefined;
@@ -150,6 +153,7 @@ export abstract class AccountContext {
   beginAttempt(): AbortSignal {
     this.#endAttempt();
     this.#attempt = new AbortController();
+    this.#attemptSince = this.now();
     return this.#attempt.signal;
   }
 
@@ -167,8 +171,9 @@ export abstract class AccountContext {
     attempt: AbortSignal,
   ): Promise<void> {
     const { accountId, deviceId } = result;
-    // Its files and keys are kept, and deleted, under this name.
-    if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
+    // Its files and keys are kept, and deleted, under this name. Some disks don't tell "A" from "a".
+    if (!isSafeId(accountId) || accountId !== accountId.toLowerCase())
+      throw new Error("The account has an id that cannot be used.");
     // Every change names the device that has made it, in this form.
     if (!/^([0-9a-f]{2}|-)+$/i.test(deviceId))
       throw new Error("This device has an id that cannot be used.");
@@ -185,8 +190,9 @@ export abstract class AccountContext {
       ...identity.key,
     };
     session.earlierAccounts = await claimNotesHere(this.options, session);
-    // The user may have given up while a long answer was read.
+    // The user may have given up while a long answer was read, or closed the lid long ago.
     await nextTurn();
+    if (this.now() - this.#attemptSince > ATTEMPT_LIMIT_MS) this.#endAttempt();
     attempt.throwIfAborted();
     const { credentials } = this.options;
     await this.#writes.run(async () => {
@@ -229,9 +235,9 @@ export abstract class AccountContext {
     });
   }
 
-  async noteLeaving(isLeaving: boolean): Promise<void> {
-    if (!this.session || (this.session.isLeaving ?? false) === isLeaving) return;
-    this.session.isLeaving = isLeaving;
+  async noteLeaving(): Promise<void> {
+    if (!this.session) return;
+    this.session.isLeaving = true;
     // If the keychain is locked, the sign-out itself will say so.
     await this.persistSession().catch((error: unknown) => this.onError("signing out", error));
   }

@@ -17,7 +17,7 @@ import {
 const SHARING_ENDS =
   "All sharing between you and other people then ends, on all your devices. To share again, you need new invites.";
 
-const KEY_LIMIT_MS = 11 * 60_000;
+const KEY_LIMIT_MS = 10 * 60_000;
 
 const RESTORE: ActionRequest = {
   title: "Restore this backup?",
@@ -106,7 +106,7 @@ export async function whileComparing<T>(
 
 /** For a key whose sending has failed: the server may have it, and could still hand it on. */
 export const mayHaveArrived = (failure: string) =>
-  `${failure} The key may have arrived all the same. If that computer isn’t to have it, press “Back” or “Sign out” on it now.`;
+  `${failure} The key may have arrived all the same. If that computer isn’t to have it, press “Back” on it now, or sign out there and forget the key.`;
 
 /** Without a key in the backup, the account gets a new one, which only matters for sharing. */
 export async function askBeforeRestoring(account: AccountContext, backedUp?: string) {

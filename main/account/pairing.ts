@@ -2,11 +2,12 @@
 // for the new device only. The server could replace the new device's public key with its own, so
 // the user compares a code first.
 
-import type {
-  DeviceApproval,
-  PairingInvite,
-  PairingPollState,
-  PairingProgress,
+import {
+  KEY_CHANGE_CANCELLED,
+  type DeviceApproval,
+  type PairingInvite,
+  type PairingPollState,
+  type PairingProgress,
 } from "../../shared/account.ts";
 import { sameServer } from "../../shared/server-address.ts";
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
@@ -137,10 +138,9 @@ export class DevicePairing {
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
       const payload = keyToSend(this.#account, session);
       const sealed = sealPairingPayload(payload, key, secretWith(invite, key));
-      // The user may have taken it back while the server was slow.
-      this.#inviteOf(pairingId);
+      // From now on it can't be taken back. The user may have done so while the server was slow.
+      if (!this.#invites.delete(pairingId)) throw new Error(KEY_CHANGE_CANCELLED);
       await this.#sendKey(pairingId, sealed);
-      this.#invites.delete(pairingId);
     } catch (error) {
       this.#hide();
       throw error;

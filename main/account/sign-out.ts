@@ -14,7 +14,7 @@ import {
 } from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountSession } from "./types.ts";
-import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
+import { backfillSharingKey, holdsKeyElsewhere, withdrawKeyRequest } from "./vault.ts";
 
 export interface SignOutOptions {
   /** Signs out even if changes haven't been sent, because this device may have been removed. */
@@ -62,9 +62,12 @@ export async function signOut(
   const forgetKey = options.forgetKey === true || eraseLocalData;
   // Read first: another sign-out may end the session meanwhile.
   const { session, transport, binding } = account;
-  await account.noteLeaving(true);
-  if (!force) await flushBeforeSignOut(account, forgetKey);
-  const { credentials } = account.options;
+  withdrawKeyRequest(account);
+  if (!force) {
+    await account.noteLeaving();
+    await flushBeforeSignOut(account, forgetKey);
+  }
+  const { credentials, wasOpenHere = () => true } = account.options;
 
   // The next sign-in uses the kept key again only if it belongs to the published one.
   const published = forgetKey || force ? Promise.resolve() : backfillSharingKey(account);
@@ -75,7 +78,8 @@ export async function signOut(
       deleteCloudBackup: eraseLocalData,
     });
   }
-  if (session?.vaultKeyHex && !forgetKey) {
+  // A computer on which nothing has opened yet may belong to somebody else, or go back to the shop.
+  if (session?.vaultKeyHex && !forgetKey && wasOpenHere(session.accountId)) {
     await keepVaultKeys(credentials, session);
   }
 

@@ -43,6 +43,8 @@ export interface AccountManagerOptions {
   materializeWorkspace?: (workspaceId: string) => boolean;
   /** Whose the files of an account are: "" if nobody knows, undefined if there are none. */
   ownerOf?: (accountId: string) => string | undefined;
+  /** Whether the account has ever got as far as a workspace on this computer. */
+  wasOpenHere?: (accountId: string) => boolean;
   /** Carries out "forget key". Without this, only the keys are deleted. */
   forgotten?: {
     begin(accountId: string): void;
@@ -84,8 +86,8 @@ export interface AccountSession {
   emailDoor?: "google" | "apple";
   tokens: SessionTokens;
   hasEnded?: true;
-  /** The user has pressed "Sign out". If the program ends before that is done, the next start does it. */
-  isLeaving?: boolean;
+  /** The user has pressed "Sign out". Closing the window or the next start completes it. */
+  isLeaving?: true;
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;

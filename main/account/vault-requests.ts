@@ -245,8 +245,4 @@ export class VaultKeyRequests {
   denyVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
     return this.#account.requireTransport().denyVaultKeyRequest(requestId);
   }
-
-  forget(): void {
-    this.#asked = undefined;
-  }
 }

@@ -18,7 +18,7 @@ import {
   bufferedPartitions,
   materializeWorkspace,
 } from "../workspaces/closed-workspaces.ts";
-import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
+import { wasOpenHere, WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { migrateToAccountScoped } from "../workspaces/migrations.ts";
 import { ownerOf } from "../workspaces/registry.ts";
 import { SettingsStore } from "../workspaces/settings-store.ts";
@@ -140,6 +140,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     installCredentials: deviceCredentials,
     forgotten,
     ownerOf: (accountId) => ownerOf(join(profile, "accounts", accountId)),
+    wasOpenHere: (accountId) => wasOpenHere(join(profile, "accounts", accountId)),
     ...syncInterval(environment),
     timers,
     backgroundPartitions: () => backgroundPartitions(workspaces.account),
@@ -241,10 +242,11 @@ export async function startHost(options: HostOptions): Promise<void> {
     const window = await createWindow(windowContext);
     window.on("load", askAgain);
   };
+  let leaving = Promise.resolve();
   shell.on("all-closed", () => {
     if (!isMac) return shell.quit();
     isWindowless = true;
-    void accountManager.userHasGone();
+    leaving = accountManager.userHasGone();
     // Open questions can now only be asked outside the window.
     for (const waiting of questions()) {
       waiting.askElsewhere((request) => askInBox(shell, request));
@@ -262,7 +264,10 @@ export async function startHost(options: HostOptions): Promise<void> {
   }, AFTER_FIRST_SCREEN_MS);
   shell.on("before-quit", () => clearTimeout(registering));
 
-  shell.on("activate", () => (shell.windows().length === 0 ? openWindow() : undefined));
+  shell.on("activate", async () => {
+    await leaving;
+    if (shell.windows().length === 0) await openWindow();
+  });
   shell.on("resume", () => {
     accountManager.reconnect();
     refreshBackend(workspaces.backend);

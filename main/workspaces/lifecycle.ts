@@ -27,6 +27,7 @@ import { openStore } from "../store/sqlite.ts";
 import { FormDraftStore } from "./form-drafts.ts";
 import { Openings, type NewLock, type Opening } from "./openings.ts";
 import {
+  lockOf,
   PENDING_FOLDER,
   REGISTRY_SYNC_DB,
   WorkspaceManager,
@@ -634,6 +635,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       // Changes that wait for a locked workspace belong to the old account's log.
       rmSync(join(earlier, PENDING_FOLDER), { recursive: true, force: true });
       const registry = this.#registries.get(id) ?? new WorkspaceManager(earlier);
+      // If the account ever gets this id back, what was locked since must stay locked.
+      const workspaceIds = registry.list().map((workspace) => workspace.id);
+      const keys = await RememberedKeys.load(this.#options.keyStore, id, workspaceIds);
+      for (const workspaceId of workspaceIds) await keys.forget(workspaceId);
       registry.handOver(id);
       renameSync(earlier, folder);
       this.#registries.delete(id);
@@ -729,7 +734,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   /** If the files have the new lock, the change has worked, even if the workspace didn't open. */
   async #changeLock(id: string, key: Uint8Array | undefined, rekeyTo: NewLock): Promise<void> {
     try {
-      await this.#moveTo(id, { key, rekeyTo });
+      await this.#moveTo(id, { key, rekeyTo: { ...rekeyTo, isChange: true } });
     } catch (error) {
       if (!sameLock(this.#requireAccount().registry.fileLock(id), rekeyTo.lock)) throw error;
     }
@@ -751,7 +756,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     account.frontId = id;
     this.#options.account.releaseWorkspace(id);
     const dataDir = registry.prepareFolder(id);
-    if (rekeyTo) {
+    // The password may have changed elsewhere since this opening was found. The next one follows it.
+    const isPresent = sameLock(rekeyTo?.lock ?? null, lockOf(registry.get(id)));
+    if (rekeyTo && (rekeyTo.isChange || isPresent)) {
       rekeyFolder(dataDir, {
         oldKey: key,
         newKey: rekeyTo.key,
@@ -826,7 +833,7 @@ function holdsWorkspace(accountFolder: string): boolean {
 }
 
 /** A workspace that was never unlocked here only has changes that wait for it. */
-function wasOpenHere(accountFolder: string): boolean {
+export function wasOpenHere(accountFolder: string): boolean {
   return holdsWorkspace(accountFolder) || existsSync(join(accountFolder, PENDING_FOLDER));
 }
 

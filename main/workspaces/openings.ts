@@ -16,6 +16,8 @@ export interface Opening {
 export interface NewLock {
   lock: WorkspaceLock | null;
   key?: Uint8Array;
+  /** The user is changing the password here, so the list doesn't have it yet. */
+  isChange?: true;
 }
 
 const EARLIER_PASSWORD_NEEDED =

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
 import { useAction } from "../lib/use-action.ts";
+import { Boundary } from "../parts/Boundary.tsx";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { ScreenTitle } from "../parts/Glyph.tsx";
@@ -96,16 +97,19 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       {pairing?.side === "new" && pairing.phase !== "done" && (
         <p role="status">{phaseLabel(pairing.phase)}</p>
       )}
-      <SignInMethods />
-      <DevicesSection
-        progress={pairing}
-        onRemoveCurrentDevice={() => leaving.forgetKey("remove")}
-      />
-      <DeviceRequestsPanel />
-      <SharedWithYou />
-      <ReceivedShares />
-      <BlockedSenders />
-      <SyncBackup />
+      {/* What the server sends for these must not take "Sign out" away. */}
+      <Boundary>
+        <SignInMethods />
+        <DevicesSection
+          progress={pairing}
+          onRemoveCurrentDevice={() => leaving.forgetKey("remove")}
+        />
+        <DeviceRequestsPanel />
+        <SharedWithYou />
+        <ReceivedShares />
+        <BlockedSenders />
+        <SyncBackup />
+      </Boundary>
       <p className="field-hint">
         End-to-end encrypted: the server relays ciphertext only. Nothing leaves this device readable
         — not even to us. A new device gets the key from one you already have, sealed on the way;
@@ -172,7 +176,7 @@ function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComp
       {heldBack && (
         <Notice
           tone="warn"
-          text={heldBack.message}
+          text={`${heldBack.message} When you close the window, you are signed out.`}
           actions={
             <Button
               small

@@ -1,6 +1,6 @@
 // Signing out and removing this device. The user is always told first what would be lost.
 
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { ForgetKeyPreview } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
 import { saveBeforeLeaving } from "../lib/open-doc.ts";
@@ -38,8 +38,6 @@ export function useLeaving({ hasOtherKey, onError, onTried }: LeavingOptions) {
   const [work, setWork] = useState<"checking" | "signing-out" | null>(null);
   const [heldBack, setHeldBack] = useState<HeldBack | null>(null);
   const [question, setQuestion] = useState<LeaveQuestion | null>(null);
-  // Until then, closing the window completes a sign-out that was refused.
-  useEffect(() => () => void assistant.accountGiveUp(), []);
 
   const signOut = async (options?: { force: boolean; forgetKey: boolean }) => {
     setHeldBack(null);

@@ -348,19 +348,16 @@ function storedTitles(device: Device, workspaceId: string): string[] {
   }
 }
 
-test("a sign-out that was refused is completed when the window closes or the program dies, unless the user stays", async () => {
+test("a sign-out that was refused is completed when the window closes, or after the program has died", async () => {
   const laptop = await home.device("laptop");
   cutLine();
   await laptop.page.docsCreate({ type: "note", title: "Only here" });
-  for (const isStaying of [true, false]) {
-    expect(await laptop.page.accountSignOut()).toMatchObject({ ok: false });
-    if (isStaying) await laptop.page.accountGiveUp();
-    const killed = `${laptop.profile}-${isStaying}`;
-    cpSync(laptop.profile, killed, { recursive: true });
-    await laptop.quit();
-    await laptop.start();
-    for (const { page } of [laptop, await home.device("laptop", { profile: killed })]) {
-      expect((await page.accountStatus()).signedIn).toBe(isStaying);
-    }
+  expect(await laptop.page.accountSignOut()).toMatchObject({ ok: false });
+  const killed = `${laptop.profile}-killed`;
+  cpSync(laptop.profile, killed, { recursive: true });
+  await laptop.quit();
+  await laptop.start();
+  for (const { page } of [laptop, await home.device("laptop", { profile: killed })]) {
+    expect((await page.accountStatus()).signedIn).toBe(false);
   }
 });

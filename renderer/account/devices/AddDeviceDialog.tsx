@@ -31,6 +31,8 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
 
   const { stage } = state;
   const isOver = stage === "done" || stage === "failed";
+  const isSendingKey = stage === "approving" && progress?.phase !== "serving";
+  const close = isSendingKey ? invite.cancel : onClose;
   const foot =
     stage === "confirm" ? (
       <>
@@ -38,7 +40,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
         <AgreeButton onClick={() => void invite.approve()}>Approve</AgreeButton>
       </>
     ) : (
-      <Button look={isOver ? "primary" : "plain"} onClick={onClose}>
+      <Button look={isOver ? "primary" : "plain"} onClick={close}>
         {isOver ? "Close" : "Cancel"}
       </Button>
     );
@@ -47,7 +49,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
     <Dialog
       title="Add a device"
       foot={foot}
-      onClose={stage === "confirm" ? invite.deny : onClose}
+      onClose={stage === "confirm" ? invite.deny : close}
       staysOnPress={!isOver}
     >
       <div className="stack loose pairing-news" aria-live="polite">

@@ -111,6 +111,8 @@ export function createDeviceInvite() {
         if (["waiting", "confirm", "approving"].includes(stage)) takeBack(invite);
       };
     },
+    /** While the key is being sent, the dialog stays: it may be too late, and the user must hear so. */
+    cancel: () => takeBack(store.getSnapshot().invite),
     /** Call this when the codes are the same. It sends the key. */
     async approve() {
       const { stage, invite } = store.getSnapshot();

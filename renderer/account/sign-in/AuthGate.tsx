@@ -53,7 +53,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
             : "This computer has your key, but the server has not sent your list of workspaces yet. They open by themselves as soon as it does. If this takes long, check your internet connection."}
         </AuthText>
         <AuthError failure={failure} />
-        <SignOutButton gate={gate} forgetKey />
+        <SignOutButton gate={gate} />
       </AuthScreen>
     );
   }

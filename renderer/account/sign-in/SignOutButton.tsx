@@ -6,13 +6,11 @@ interface SignOutButtonProps {
   gate: AccountGate;
   /** For a screen that is usually gone in a moment: the button only appears if something hangs. */
   isLate?: boolean;
-  /** Nothing of the account is here yet, and the key should go, too. */
-  forgetKey?: boolean;
 }
 
-export function SignOutButton({ gate, isLate, forgetKey }: SignOutButtonProps) {
+export function SignOutButton({ gate, isLate }: SignOutButtonProps) {
   const { busy } = useStore(gate);
-  const signOut = () => void gate.signOut(forgetKey);
+  const signOut = () => void gate.signOut();
   return (
     <AuthButton title="Sign out" kind="ghost" isLate={isLate} disabled={busy} onClick={signOut} />
   );

@@ -200,7 +200,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
         await assistant.accountSignInWithGoogle({ deviceName });
       }),
     /** Signs out at once, so that the user can sign in again. */
-    signOut: (forgetKey = false) => act(() => assistant.accountSignOut({ force: true, forgetKey })),
+    signOut: () => act(() => assistant.accountSignOut({ force: true })),
     deleteNotesHere: () => act(() => assistant.accountDeleteNotesHere()),
     startFresh: () => act(() => assistant.accountSetupVault()),
     /** Call this after a backup has restored the key and its data. */
