@@ -2,6 +2,7 @@
 
 import type { AccountIdentities, DeviceInfo } from "../../shared/account.ts";
 import { unverifiedIdTokenEmail } from "../connections/google-identity.ts";
+import { addressOf } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 
@@ -66,7 +67,7 @@ export async function refreshAccount(account: Account): Promise<void> {
   if (!session || !transport) return;
   const { email: named = null, deletionScheduledAt = null } = await transport.me();
   // The server could name the address of somebody else for the one that has signed in.
-  const email = session.email ?? named;
+  const email = session.email ?? addressOf(named);
   const isNewDeletion = deletionScheduledAt !== (session.deletionScheduledAt ?? null);
   if (account.session !== session || (email === session.email && !isNewDeletion)) return;
   Object.assign(session, { email, deletionScheduledAt });
@@ -75,5 +76,5 @@ export async function refreshAccount(account: Account): Promise<void> {
 }
 
 function identitiesOf({ googleEmail, phone }: IdentitiesRow = {}): AccountIdentities {
-  return { googleEmail: googleEmail ?? null, phone: phone ?? null };
+  return { googleEmail: addressOf(googleEmail), phone: phone ?? null };
 }

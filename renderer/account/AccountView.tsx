@@ -176,7 +176,7 @@ function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComp
       {heldBack && (
         <Notice
           tone="warn"
-          text={`${heldBack.message} When you close the window, you are signed out.`}
+          text={`${heldBack.message} When you close the window, you are signed out, but what you wrote stays on this computer.`}
           actions={
             <Button
               small

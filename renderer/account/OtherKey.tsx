@@ -10,6 +10,7 @@ import { Button } from "../parts/Button.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { AccountBar } from "./AccountBar.tsx";
 import { quotedNames } from "./account-texts.ts";
+import { CodeNotice } from "./devices/CodeNotice.tsx";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
@@ -39,7 +40,9 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
   const ask = useStore(asking);
   const use = useAction();
   const isAsking = ask === "asking";
-  const other = otherKeyDevices.length ? quotedNames(otherKeyDevices) : "another computer";
+  // The server chooses the names, and several beside each other could show the code to compare.
+  const isNamed = otherKeyDevices.length === 1 && !isAsking;
+  const other = isNamed ? quotedNames(otherKeyDevices) : "another computer";
   return (
     <AccountBar
       tone="warn"
@@ -64,10 +67,7 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
       }
     >
       {isAsking ? (
-        <p role="status">
-          Now press “Send the key” on {other}. Then say yes on both computers if they show the same
-          code.
-        </p>
+        <CodeNotice text="Now press “Send the key” on the other computer." />
       ) : (
         <>
           <p>

@@ -68,10 +68,10 @@ export function signOutChoicesHint(device: string): string {
   return `After “Sign out”, your data and your key stay on this ${device}. “Sign out and forget key” is for a ${device} that you give away: it deletes everything of this account here.`;
 }
 
-/** The date in the user's language. If it can't be read, it is shown as it is. */
+/** The date in the user's language. The server could send a sentence in its place. */
 export function deletionDate(when: string): string {
   const ms = Date.parse(when);
-  if (Number.isNaN(ms)) return when;
+  if (Number.isNaN(ms)) return "an unknown date";
   return new Date(ms).toLocaleDateString(undefined, {
     year: "numeric",
     month: "long",

@@ -8,6 +8,10 @@ import { answerOf, hasTexts, jsonPost } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery, type LogIdentity } from "./partitions.ts";
 import { SignedInCalls } from "./signed-in-calls.ts";
 
+/** An address that the server names. With spaces, it could be a sentence. */
+export const addressOf = (text: string | null | undefined) =>
+  text && !/\s/.test(text) ? text : null;
+
 export interface IncomingInvite {
   id: string;
   fromEmail: string | null;
@@ -115,9 +119,7 @@ export abstract class SharingCalls extends SignedInCalls {
 
   async listIncomingInvites(): Promise<IncomingInvite[]> {
     const invites = await this.list<IncomingInvite>("/v1/invites/incoming", "invites");
-    // With spaces, it could be a sentence.
-    const address = (text: string | null) => (text && !/\s/.test(text) ? text : null);
-    return invites.map((invite) => ({ ...invite, fromEmail: address(invite.fromEmail) }));
+    return invites.map((invite) => ({ ...invite, fromEmail: addressOf(invite.fromEmail) }));
   }
 
   async listOutgoingInvites(): Promise<OutgoingInvite[]> {

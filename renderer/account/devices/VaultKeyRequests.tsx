@@ -5,9 +5,9 @@ import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts"
 import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
-import { Dialog } from "../../parts/Dialog.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
+import { CodeNotice } from "./CodeNotice.tsx";
 import { useNoticedList } from "../use-noticed-list.ts";
 
 /** Without the connection for notices, new requests are only noticed by asking. */
@@ -33,7 +33,7 @@ export function VaultKeyRequests() {
   /** The request being answered. It may leave the list before the result is known. */
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
-  /** The request for which the question with the code is awaited. */
+  /** The request to which the key is being sent. */
   const [sendingId, setSendingId] = useState<string>();
 
   const others = items.filter(({ id }) => id !== answering?.id);
@@ -105,16 +105,7 @@ export function VaultKeyRequests() {
           wrote. Only send it if that is you.
         </p>
         {outcome && <p role="status">{outcome}</p>}
-        {busy && sendingId === id && (
-          <Dialog
-            alone
-            title="One moment…"
-            onClose={() => setSendingId(undefined)}
-            foot={<Button onClick={() => setSendingId(undefined)}>Close</Button>}
-          >
-            <p>Both computers will ask you about a code. Say yes only if it is the same one.</p>
-          </Dialog>
-        )}
+        {busy && sendingId === id && <CodeNotice />}
       </AccountBar>
     );
   });

@@ -122,11 +122,12 @@ export function createDeviceInvite() {
       try {
         set({ approved: await assistant.pairingApprove(invite.pairingId), stage: "done" });
       } catch (error) {
+        const text = errorText(error);
         // The invite may have expired meanwhile. The server's clock decides that.
-        const device = await assistant.pairingPoll(invite.pairingId).catch(() => null);
-        const ending = device && ENDINGS[device.status];
+        const [, status = ""] = /^Pairing is (\w+);/.exec(text) ?? [];
+        const ending = ENDINGS[status];
         if (ending) end(ending);
-        else fail(isCancellation(error) ? "This device was not added." : errorText(error));
+        else fail(isCancellation(error) ? "This device was not added." : text);
       }
     },
     deny: () => {
