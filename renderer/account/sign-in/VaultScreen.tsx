@@ -142,8 +142,8 @@ function KeyRequest({ gate }: VaultScreenProps) {
       return (
         <div className="card auth-asking" role="status">
           <p>
-            Press “Send the key” on one of your other computers. Then say yes on both if they show
-            the same code.
+            Press “Send the key” on one of your other computers. Both will ask you about a code. Say
+            yes only if both ask about the same one.
           </p>
         </div>
       );
