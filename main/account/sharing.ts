@@ -6,7 +6,7 @@ import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import { GuestList } from "../sharing/guest-list.ts";
 import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
-import { SharingManager } from "../sharing/sharing-manager.ts";
+import { CANNOT_SYNC, SharingManager } from "../sharing/sharing-manager.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines, RunningEngine } from "./engines.ts";
@@ -35,7 +35,9 @@ export function sharingOf(account: AccountParts): SharingManager {
     isWorkspaceShared: () => isWorkspaceShared(registry.get(workspaceId) ?? {}),
     queue: account.sharingQueue,
     guests: new GuestList(registry, workspaceId),
-    readList: async () => engines.registry?.round(),
+    async readList() {
+      if (!(await engines.readList())) throw new Error(CANNOT_SYNC);
+    },
     requireOwnKey: () => requireOwnKey(account),
   });
 }

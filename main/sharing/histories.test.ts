@@ -9,7 +9,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
 import { collectionKeyOf, contentOf } from "../../tests/stand-ins/sync-devices.ts";
 import type { ShareConfig, SharePerson } from "../../shared/sharing.ts";
@@ -60,6 +60,7 @@ async function device(
   store = new DocumentStore(":memory:"),
   dbPath = ":memory:",
   now = Date.now,
+  { guests, readList } = { guests: guestsOf(email), readList: async () => {} },
 ) {
   const { session, transport } = await server.signIn(email);
   await transport.publishSharingKey(toHex(sharingPublicKey(deriveSharingPrivateKey(vaultKey))));
@@ -83,8 +84,8 @@ async function device(
     ownEmail: email,
     isWorkspaceShared: () => false,
     queue: new SerialQueue(),
-    guests: guestsOf(email),
-    readList: async () => {},
+    guests,
+    readList,
     requireOwnKey: async () => {},
   });
   return { store, engine, transport, sharing, reports, vaultKey };
@@ -138,6 +139,70 @@ test("a computer that wakes up late hands out no keys that have been replaced", 
   expect(dora.store.get("N")?.title).toBe("Beds");
   for (const { engine } of [laptop, desktop, dora, emil]) engine.close();
 });
+
+test.each(["while the invite is sent", "before it has heard of the invite"])(
+  "whoever is invited to a folder again stays in, also if another computer looks %s",
+  async (moment) => {
+    const key = generateVaultKey();
+    const address = (name: string) => `${name}-${moment.length}@home.example`;
+    const laptop = await device(address("again"), key);
+    // The desktop has a list of its own, and gets the laptop's entries when it reads that.
+    const notes = (lists[moment] = {});
+    const list = {
+      guests: guestsOf(moment),
+      readList: async () => void Object.assign(notes, lists[address("again")]),
+    };
+    const desktop = await device(address("again"), key, undefined, undefined, undefined, list);
+    const guest = await device(address("back"), generateVaultKey());
+    laptop.store.create({ id: "F", type: "folder", title: "Garden" });
+    const invite = async () => {
+      const person = { email: address("back"), role: "editor" } as const;
+      const { collectionId } = await laptop.sharing.shareFolder("F", [person]);
+      const [sent] = await guest.sharing.listIncomingInvites();
+      await guest.sharing.acceptInvite(sent!.id);
+      await laptop.engine.syncNow();
+      return collectionId;
+    };
+    const look = async () => {
+      await laptop.engine.syncNow();
+      await desktop.engine.syncNow();
+      await desktop.sharing.reconcileShares();
+    };
+    const collectionId = await invite();
+    await laptop.sharing.reconcileShares();
+    await laptop.sharing.removePerson(collectionId, address("back"));
+    await look();
+
+    const { createInvite } = laptop.transport;
+    const { listGrants } = desktop.transport;
+    if (moment.startsWith("while")) {
+      vi.spyOn(laptop.transport, "createInvite").mockImplementationOnce(async (...sent) => {
+        await look();
+        return createInvite.apply(laptop.transport, sent);
+      });
+    } else {
+      // The folder names the new guest before the list does.
+      vi.spyOn(desktop.transport, "listGrants").mockImplementationOnce(async (id) => {
+        await desktop.engine.syncNow();
+        return listGrants.call(desktop.transport, id);
+      });
+    }
+    await invite();
+    await desktop.sharing.reconcileShares();
+    await laptop.sharing.reconcileShares();
+    await look();
+
+    const people = laptop.sharing.listShares()[0]!.people.map(({ status }) => status);
+    expect(people).toEqual(["revoked", "accepted"]);
+    laptop.store.create({ id: "N", type: "note", title: "Beds", data: { parentId: "F" } });
+    for (const one of [laptop, guest]) {
+      await one.sharing.refreshShared();
+      await one.engine.syncNow();
+    }
+    expect(guest.store.get("N")?.title).toBe("Beds");
+    for (const { engine } of [laptop, desktop, guest]) engine.close();
+  },
+);
 
 test("whoever waits by an invite that was never noted gets in once invited again", async () => {
   const owner = await device("noted@home.example", generateVaultKey());

@@ -40,6 +40,7 @@ import type { ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
 import { GuestList, hasSharedLog, logOf, nextLogOf } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
+import { CANNOT_SYNC } from "./sharing-manager.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export interface SharedWorkspacesDeps {
@@ -65,8 +66,6 @@ export interface SharedWorkspacesDeps {
   bringInto: (joinedId: string, copyId: string) => void;
   onError: OnError;
 }
-
-const NOT_SYNCING = "This device can't sync just now. Try again.";
 
 class NestedSharingError extends Error {
   readonly owned: string[];
@@ -106,7 +105,7 @@ export class SharedWorkspaces {
     // Another device may have shared it, and let people in.
     await this.#deps.readList();
     if (registry.get(id)?.shared?.status === "active") return;
-    refuseUnread(await this.#readToTheEnd(id), { stranded: NOT_SYNCING, failed: NOT_SYNCING });
+    refuseUnread(await this.#readToTheEnd(id), { stranded: CANNOT_SYNC, failed: CANNOT_SYNC });
     // Another device may also have accepted a folder here, which the members would get.
     await engine.refreshSharedCollections();
     await this.#refuseNested(engine);
@@ -136,7 +135,7 @@ export class SharedWorkspaces {
       .map((invite) => invite.id);
     for (const one of [...earlier, inviteId]) this.#guests(id).invited(address, one);
     // The account's other devices must know of the invite. Otherwise they would refuse this person.
-    await this.#deps.readList();
+    await this.#requireList();
     const invite = await this.#deps.transport.createInvite(email, payload, inviteId);
     this.dismissEnded(id);
     return invite;
@@ -540,7 +539,7 @@ export class SharedWorkspaces {
 
   async #requireList(): Promise<void> {
     if (await this.#deps.readList()) return;
-    throw new Error(NOT_SYNCING);
+    throw new Error(CANNOT_SYNC);
   }
 
   /** Lets somebody in. They get the keys of all epochs, so that they can read the whole history. */

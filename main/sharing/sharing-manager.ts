@@ -47,8 +47,11 @@ export interface SharingManagerOptions {
   /** All managers of a workspace share this queue, so that changes don't overlap. */
   queue: SerialQueue;
   guests: GuestList;
-  /** Reads the account's list of workspaces, because its other devices may have added guests. */
-  readList: () => Promise<unknown>;
+  /**
+   * Reads the account's list of workspaces, because its other devices may have added guests. Fails if
+   * that isn't possible.
+   */
+  readList: () => Promise<void>;
   /** Fails if the account has another key by now. Call this before somebody is invited. */
   requireOwnKey: () => Promise<void>;
 }
@@ -90,7 +93,7 @@ const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
 
-const CANNOT_SYNC = "This device can't sync just now. Try again.";
+export const CANNOT_SYNC = "This device can't sync just now. Try again.";
 
 export class SharingManager {
   readonly #options: SharingManagerOptions;
@@ -425,11 +428,13 @@ export class SharingManager {
       // The account's other devices hear of it first. Otherwise they would think that the owner has
       // ended the share, and keep its documents.
       guests.gaveBack(collectionId);
-      await readList();
-      await engine.leaveCollection(collectionId).catch((error: unknown) => {
+      try {
+        await readList();
+        await engine.leaveCollection(collectionId);
+      } catch (error) {
         guests.accepted(collectionId);
         throw error;
-      });
+      }
       await engine.syncNow();
     });
   }
@@ -625,6 +630,15 @@ export class SharingManager {
     return this.#options.guests.has(invite, String(collectionId));
   }
 
+  /**
+   * Whether the user has removed this person. Another device may just have invited them again, and the
+   * folder or the server can tell of that before the list does.
+   */
+  async #isOut(invite: OutgoingInvite): Promise<boolean> {
+    if (this.#isGuest(invite) === false) await this.#options.readList();
+    return this.#isGuest(invite) === false;
+  }
+
   #isOpen(invite: OutgoingInvite): boolean {
     return !isOver(invite) && this.#isGuest(invite) !== false;
   }
@@ -669,8 +683,14 @@ export class SharingManager {
     } else if (!isUsed()) {
       // Another device may just have invited somebody.
       await this.#catchUp();
-      if (!isUsed())
-        await engine.endCollection(collectionId, [...guests.addresses(collectionId).keys()]);
+      if (isUsed()) return;
+      // It may also be inviting somebody at this moment, whom the folder doesn't name yet.
+      const named = this.#read(docId)?.people.map(({ inviteId }) => inviteId);
+      const isComing = (id: string, targetEmail: string) =>
+        !named?.includes(id) && guests.has({ id, targetEmail }, collectionId);
+      const known = [...guests.addresses(collectionId)];
+      const over = known.flatMap(([id, email]) => (isComing(id, email) ? [] : [id]));
+      await engine.endCollection(collectionId, over);
     }
   }
 
@@ -732,8 +752,7 @@ export class SharingManager {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
       const invite = invites.find(({ id }) => id === inviteId);
       if (status !== "active" || !invite) continue;
-      if (this.#isGuest(invite) === false) await this.#options.readList();
-      if (this.#isGuest(invite) === false) {
+      if (await this.#isOut(invite)) {
         // This person was removed, and then the server was restored from an older backup.
         await this.#shutOut(share, inviteId, granteeAccount);
         continue;
@@ -800,9 +819,8 @@ export class SharingManager {
   ): Promise<boolean> {
     const share = this.#read(docId);
     if (!share) return false;
-    const isGuest = this.#isGuest(invite);
-    if (isGuest === false) await this.#shutOut(share, invite.id);
-    if (!isGuest) return false;
+    if (await this.#isOut(invite)) await this.#shutOut(share, invite.id);
+    if (!this.#isGuest(invite)) return false;
     const wasInvitedToEdit = payloadOf(invite).role === "editor";
     const memo = this.#memo(invite.id);
     const role = memo?.role ?? (wasInvitedToEdit ? person.role : "viewer");

@@ -87,6 +87,35 @@ test.each(shares)(
   },
 );
 
+test("whoever is invited again stays in, although another computer can't read the guest list just then", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const desk = await ada.home.device("desk");
+  const folder = await ada.page.docsCreate({ type: "folder", title: "Garden" });
+  const invite = async () => {
+    await ada.page.shareFolder(folder.id, [{ email: ben.email, role: "editor" }]);
+    await accept(ben);
+    await eventually(async () => {
+      const [share] = await ada.page.sharesList();
+      expect(share!.people.at(-1)!.status).toBe("accepted");
+    });
+  };
+  await invite();
+  const [share] = await ada.page.sharesList();
+  await ada.page.shareRemovePerson(share!.collectionId, ben.email);
+  await desk.page.syncNow();
+
+  const mend = server.fail(/\/v1\/sync\//, { status: 503 }, { times: 1e9, device: desk.deviceId });
+  await invite();
+  await desk.page.sharesReconcile().catch(() => {});
+  mend();
+  for (const { page } of [desk, ada]) {
+    await page.syncNow();
+    await page.sharesReconcile();
+  }
+  const [after] = await ada.page.sharesList();
+  expect(after!.people.map(({ status }) => status)).toEqual(["revoked", "accepted"]);
+});
+
 test("a repeating to-do that a guest skips goes on for both", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const data = { status: "open", due: "2099-01-05", seriesIndex: 0 };
