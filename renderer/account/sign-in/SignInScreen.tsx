@@ -20,7 +20,7 @@ export function SignInScreen({ gate }: { gate: AccountGate }) {
             below only if you can’t unlock it.
           </AuthText>
         </>
-      ) : keyClosed || knownEmail ? (
+      ) : keyClosed || knownEmail || status?.hasNotesHere ? (
         <>
           <AuthTitle>Welcome back</AuthTitle>
           <AuthText>Your data is still here. Sign in to open it.</AuthText>
