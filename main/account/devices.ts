@@ -76,5 +76,6 @@ export async function refreshAccount(account: Account): Promise<void> {
 }
 
 function identitiesOf({ googleEmail, phone }: IdentitiesRow = {}): AccountIdentities {
-  return { googleEmail: addressOf(googleEmail), phone: phone ?? null };
+  const isNumber = /^\+\d{1,15}$/.test(phone ?? "");
+  return { googleEmail: addressOf(googleEmail), phone: isNumber ? phone! : null };
 }

@@ -362,10 +362,10 @@ class Family {
     }
     if (this.#wordsBeforeSharing) {
       // The server doesn't know this log, so the workspace is private again. What others have
-      // written there is in their own copies.
+      // written there is in their own copies, unless they have lost those.
       for (const word of new Set(this.#words).difference(this.#wordsBeforeSharing)) {
         const isOfOthers = word.place === "family" && word.author !== this.#people[0];
-        if (isOfOthers) word.keptBy = new Set([word.author]);
+        if (isOfOthers) word.keptBy = word.readers.intersection(new Set([word.author]));
       }
       this.#members.family = new Set(this.#people.slice(0, 1));
       this.#mayBeIn.family.clear();

@@ -169,7 +169,9 @@ export class SyncTransport extends SharingCalls {
 
   async getPairing(pairingId: string): Promise<PairingRow> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}`;
-    const pairing = await this.read<PairingRow>(path, (body) => hasTexts(body, "status"));
+    // The status can get into a message, and must be no sentence.
+    const isWord = ({ status }: { status?: unknown }) => /^[a-z]+$/.test(String(status));
+    const pairing = await this.read<PairingRow>(path, isWord);
     return { ...pairing, deviceName: pairing.deviceName && deviceName(pairing.deviceName) };
   }
 
