@@ -10,7 +10,7 @@ import { SignedInCalls } from "./signed-in-calls.ts";
 
 /** An address that the server names. With spaces, it could be a sentence. */
 export const addressOf = (text: string | null | undefined) =>
-  text && !/\s/.test(text) ? text : null;
+  typeof text === "string" && /^\S+$/.test(text) ? text : null;
 
 export interface IncomingInvite {
   id: string;
@@ -143,7 +143,8 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   async listBlockedSenders(): Promise<BlockedSender[]> {
-    return this.list("/v1/sharing/blocks", "blocks");
+    const blocks = await this.list<BlockedSender>("/v1/sharing/blocks", "blocks");
+    return blocks.filter(({ email }) => addressOf(email));
   }
 
   /** Also hides this sender's invites that are still open. */
