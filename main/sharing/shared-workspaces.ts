@@ -362,14 +362,16 @@ export class SharedWorkspaces {
       if (this.#isActive(id) && ending.text === this.#logOf(id)) return this.#makePrivate(id);
       this.#deps.memos.keepMemo(ending.key);
     }
-    const isShared = ownShareIn(rows, this.#logOf(id)) !== undefined;
+    // Another run may begin a new log meanwhile.
+    const log = this.#logOf(id);
+    const isShared = ownShareIn(rows, log) !== undefined;
     const isWanted = this.#isActive(id) && !this.#isOutdated(id);
     const hasKey = isShared && isWanted && (await this.#hasKey(id));
     // The account may have got a new key, and another device may share the workspace under that.
     const isReplaced = isShared && !hasKey && (await this.#isKeyReplaced());
     if (isShared && isWanted && !isReplaced) return this.#reconcileMembers(id, hasKey);
     // Somebody else may have shared it, or the server was restored from a backup.
-    if (isShared && !isReplaced) await transport.unshareWorkspace(accountId, this.#logOf(id));
+    if (isShared && !isReplaced) await transport.unshareWorkspace(accountId, log);
     if (this.#isActive(id)) await this.#followEnd(id, isReplaced);
     await this.#beginPrivateLog(id);
   }
