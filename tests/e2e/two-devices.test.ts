@@ -51,7 +51,7 @@ test("two computers with different keys say so, and do what they say to have eve
   await desktop.page.getByText("press that button on “Test desk” instead").waitFor();
   await laptop.page.getByRole("button", { name: "Account", exact: true }).click();
   await laptop.page.getByRole("button", { name: "Take the other computer’s key" }).click();
-  await laptop.page.getByText("Now press “Send the key” on “Desktop”").waitFor();
+  await laptop.page.getByText("Now press “Send the key” on the other computer.").waitFor();
   await laptop.screenshot("other-key-account");
   await desktop.page.getByRole("button", { name: "Send the key" }).click();
   await compareCodes(laptop, desktop);
