@@ -29,6 +29,8 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
 
   await tabTo("To-dos");
   await press("Enter");
+  // Home has a button of the same name.
+  await page.getByText("Recent notes").waitFor({ state: "detached" });
   await tabTo("+ New to-do");
   for (const title of ["One", "Two", "Three"]) await make(title);
   await expect.poll(focused).toBe("+ New to-do");
