@@ -122,7 +122,8 @@ export function AssistantRail(props: AssistantRailProps) {
           type="button"
           className="row dim rail-open"
           title="Open assistant"
-          onClick={openToWrite}
+          // A key may have been meant for a text, which Enter would then send.
+          onClick={({ detail }) => (detail > 0 ? openToWrite() : onToggle())}
         >
           <Glyph name="chat" size={20} />
           <span>Assistant</span>

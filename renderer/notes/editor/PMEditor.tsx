@@ -336,7 +336,7 @@ class LiveEditor {
     this.view.dispatch(tr);
   }
 
-  /** Tab has its own function in lists and tables. After Escape, it leaves the text. */
+  /** Tab has its own functions in a note. After Escape, it leaves the text. */
   #letTabLeave({ key }: KeyboardEvent): boolean {
     const leaves = key === "Tab" && this.#wasEscape;
     if (key !== "Shift") this.#wasEscape = key === "Escape";

@@ -195,6 +195,7 @@ describe("keys", () => {
       "> [!tip] a¦b\n\n---\n\n> c¦d\n>\n> e",
       "> [!tip] a¦\n\n> d\n>\n> e",
     ],
+    ["a tab between words is a space", "Tab", "Mon¦9:00", "Mon ¦9:00"],
     ["a deleted list leaves its place", "Backspace", "a\n\n- ¦b\n- c¦\n\n# d", "a\n\n- ¦\n\n# d"],
     ["with more it leaves a line", "Delete", "a\n\n- ¦b\n- c\n\nd¦\n\n# e", "a\n\n¦\n\n# e"],
   ];
@@ -204,14 +205,9 @@ describe("keys", () => {
     const all = state.apply(state.tr.setSelection(new AllSelection(state.doc)));
     for (const key of Object.keys(keys)) expect(() => run(all, keys[key]!), key).not.toThrow();
   });
-  test("only outside lists and tables does the tab key leave the text", () => {
+  test("the tab key never leaves the text", () => {
     const isTaken = (text: string) => keys["Tab"]!(stateOf(text), undefined);
-    expect(["- a¦", "- a\n  - b¦", "| a¦ |\n| - |", "a¦"].map(isTaken)).toEqual([
-      true,
-      true,
-      true,
-      false,
-    ]);
+    expect(["- a¦", "- a\n  - b¦", "| a¦ |\n| - |", "a¦"].every(isTaken)).toBe(true);
   });
   test.each(cases)("%s", (_name, key, before, after) => {
     expect(markdownWithCaret(run(stateOf(before), keys[key]!))).toBe(after);

@@ -242,8 +242,14 @@ export const intoNewRow: Command = (state, dispatch, view) => {
   return true;
 };
 
-/** Tab in an item that can't be indented does nothing. The browser would leave the note. */
-export const stayInItem: Command = ({ selection }) => !!findAround(selection.$from, "list_item");
+/**
+ * Tab types a space between words. The browser would leave the note, and what is typed next would
+ * press buttons, or go to the assistant.
+ */
+export const stayInNote: Command = ({ selection: { $from, empty }, tr }, dispatch) => {
+  if (empty && $from.parentOffset > 0) dispatch?.(tr.insertText(" ").scrollIntoView());
+  return true;
+};
 
 // Arrows and End
 

@@ -33,7 +33,7 @@ import {
   outOfTable,
   selectDrawing,
   splitListItemTask,
-  stayInItem,
+  stayInNote,
   toEnd,
 } from "./key-commands.ts";
 import { redo, undo } from "./own-history.ts";
@@ -65,7 +65,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     "Shift-Backspace": backspace,
     Delete: deleteForward,
     "Mod-Delete": deleteForward,
-    Tab: chainCommands(goToNextCell(1), intoNewRow, sinkListItem(listItem), stayInItem),
+    Tab: chainCommands(goToNextCell(1), intoNewRow, sinkListItem(listItem), stayInNote),
     "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
     "Mod-End": toEnd,
     ArrowUp: chainCommands(intoCode("up", -1), outOfTable("up", -1)),
