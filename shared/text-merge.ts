@@ -50,6 +50,12 @@ export function mergeText(
   return { text, changes, kept: text !== incoming };
 }
 
+/** Merges lines whose list numbers were taken out and will be put back later. */
+export function mergeBare(base: string, current: string, incoming: string): string {
+  if (base === incoming || current === incoming) return current;
+  return withChanges(current, incomingChanges(base, current, incoming));
+}
+
 /** The merged changes for the text with its list numbers, which count anew where they must. */
 function withNumbers(
   { text, taken }: ReturnType<typeof withoutNumbers>,

@@ -4,7 +4,7 @@
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
 import { mergeUnpadded } from "../../../shared/table-padding.ts";
-import { LONG_LINE, mergeText, SENTENCE_START } from "../../../shared/text-merge.ts";
+import { LONG_LINE, mergeBare, mergeText, SENTENCE_START } from "../../../shared/text-merge.ts";
 
 export function mergeBodies(base: string, one: string, other: string): string {
   if (one === other || other === base) return one;
@@ -77,7 +77,7 @@ function takeAlong(before: string[], mover: string[], other: string[]): boolean 
     if (place !== undefined && !taken.has(place)) taken.set(place, line);
   }
   for (const [place, { at, to }] of taken) {
-    mover[to] = joined(before[at]!, mover[to]!, other[place]!);
+    mover[to] = mergeBare(before[at]!, mover[to]!, other[place]!);
   }
   removeAt(
     before,

@@ -93,6 +93,15 @@ const cases: Case[] = [
     after: [{ body: days("Tuesday rice", "Wednesday fish", "Monday soup with bread") }],
   },
   {
+    name: "one moves a numbered item, the other writes a number in it",
+    before: note(numbered("Ramipril in the morning", "Aspirin", "Zinc")),
+    edits: [
+      { body: numbered("Aspirin", "Zinc", "Ramipril in the morning") },
+      { body: numbered("Ramipril 5 mg in the morning", "Aspirin", "Zinc") },
+    ],
+    after: [{ body: numbered("Aspirin", "Zinc", "Ramipril 5 mg in the morning") }],
+  },
+  {
     name: "both move an item of a numbered list, each to another place",
     before: note(numbered("Bakery", "Market", "Pharmacy", "Library")),
     edits: [

@@ -185,6 +185,11 @@ describe("a copy from a web page", () => {
       "<table><caption>Total</caption><tr><td>12</td></tr></table>",
       "Total\n\n12",
     ],
+    [
+      "hidden HTML",
+      "<p>a<span data-html-inline='<i>'></span></p><div data-html-block='<pre>'></div>",
+      "a",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

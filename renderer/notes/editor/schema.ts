@@ -37,6 +37,9 @@ const holding = (
   },
 });
 
+/** Only this window knows the name: what is copied from a web page must bring no HTML of its own. */
+const OWN_HTML = `data-html-${crypto.randomUUID()}`;
+
 /** Marks the sign at the start of a copied task. Other programs don't know its checkbox. */
 export const TASK_SIGN = "data-task-sign";
 
@@ -208,7 +211,7 @@ const blocks: Record<string, NodeSpec> = {
 
   html_block: {
     group: "block",
-    ...holding("value", ["div", "data-html-block", "zuravu-pm-html"]),
+    ...holding("value", ["div", OWN_HTML, "zuravu-pm-html"]),
   },
 };
 
@@ -287,7 +290,7 @@ const inlines: Record<string, NodeSpec> = {
   html_inline: {
     group: "inline",
     inline: true,
-    ...holding("value", ["span", "data-html-inline", "zuravu-pm-html-inline"], () => ""),
+    ...holding("value", ["span", OWN_HTML, "zuravu-pm-html-inline"], () => ""),
   },
 };
 
