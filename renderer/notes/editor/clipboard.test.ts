@@ -200,6 +200,15 @@ describe("a copy from a web page", () => {
   });
 });
 
+test("HTML that was never closed takes in nothing below it", () => {
+  const { nodes } = noteSchema;
+  for (const value of ["<pre><i title='", "<!-- a", "<?x", "<![CDATA[a"]) {
+    const below = nodes["paragraph"]!.create(null, noteSchema.text("below"));
+    const doc = nodes["doc"]!.create(null, [nodes["html_block"]!.create({ value }), below]);
+    expect(mdToDoc(docToMarkdown(doc)).lastChild!.textContent).toBe("below");
+  }
+});
+
 test("no link in a note gives the page an address that runs", () => {
   for (const href of ["javascript:x()", " java\tscript:x()", "DATA:text/html,x", "vbscript:x"]) {
     const [, attrs] = noteSchema.marks["link"]!.spec.toDOM!(

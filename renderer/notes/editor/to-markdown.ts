@@ -166,7 +166,7 @@ function blockToMdast(node: Node): Flow | undefined {
     case "math_block":
       return { type: "math", value: textAttr(node, "src") };
     case "html_block":
-      return { type: "html", value: textAttr(node, "value") };
+      return { type: "html", value: closed(textAttr(node, "value")) };
     case "bullet_list":
     case "ordered_list":
       return listToMdast(node);
@@ -186,6 +186,19 @@ function blockToMdast(node: Node): Flow | undefined {
       return value ? { type: "paragraph", children: [{ type: "text", value }] } : undefined;
     }
   }
+}
+
+const HTML_ENDS: [begin: RegExp, end: RegExp, missing: string][] = [
+  [/^\s*<(?:pre|script|style|textarea)(?![\w-])/i, /<\/(?:pre|script|style|textarea)>/i, "</pre>"],
+  [/^\s*<!--/, /-->/, "-->"],
+  [/^\s*<\?/, /\?>/, "?>"],
+  [/^\s*<!\[CDATA\[/, /\]\]>/, "]]>"],
+];
+
+/** These kinds of HTML don't end with an empty line, and would take in everything below them. */
+function closed(html: string): string {
+  const [, end, missing] = HTML_ENDS.find(([begin]) => begin.test(html)) ?? [];
+  return !end || end.test(html) ? html : `${html}\n${missing}`;
 }
 
 function calloutToMdast(callout: Node): Blockquote {
