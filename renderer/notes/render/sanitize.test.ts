@@ -31,6 +31,11 @@ const cases = [
     html: `<img src="data:image/gif;base64,R0lG" alt="a">`,
     clean: `<img src="data:image/gif;base64,R0lG" alt="a">`,
   },
+  {
+    name: "words in the address of a picture aren't sent there",
+    html: `<pre><img src="https://x.org/?\n\nI am\n\n" alt="a"></pre>`,
+    clean: `<pre><img alt="a"></pre>`,
+  },
   { name: "joined cells stay joined", html: JOINED, clean: JOINED },
   {
     name: "a cell across the whole table is as wide as the table",

@@ -46,6 +46,8 @@ export function sanitizeTree(tree: Root): Root {
   const clean = sanitize(tree, noteSanitizeSchema) as Root;
   // Ids get a prefix, and references inside a drawing need it too.
   visit(clean, "element", ({ properties }) => {
+    // A tag that isn't closed can take in the words after it, and would send them to that address.
+    if (/^\s*https?:\S*\s+\S/i.test(String(properties["src"]))) delete properties["src"];
     for (const [name, value] of Object.entries(properties)) {
       if (typeof value !== "string" || !value.startsWith("url(#")) continue;
       properties[name] = `url(#${noteSanitizeSchema.clobberPrefix}${value.slice(5)}`;
