@@ -349,6 +349,9 @@ function withoutLineEndBlanks(pieces: Piece[]): Piece[] {
   return result.reverse();
 }
 
+/** A line break in a formula, for example, would let its text begin a block. */
+const inOneLine = (text: string): string => text.replace(/\s*[\r\n]\s*/g, " ");
+
 const isBreak = (piece: Piece | undefined) => piece?.node.type.name === "hard_break";
 
 function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): PhrasingContent {
@@ -366,21 +369,26 @@ function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): Phr
     }
     case "math_inline":
       // An empty formula would be written as "$$", which begins a formula of its own.
-      return { type: "inlineMath", value: textAttr(node, "src") || " " };
+      return { type: "inlineMath", value: inOneLine(textAttr(node, "src")) || " " };
     case "wikilink": {
       const { target, alias } = node.attrs as { target: string; alias: string | null };
-      return { type: "wikilink", target, alias: alias || null };
+      return { type: "wikilink", target: inOneLine(target), alias: alias && inOneLine(alias) };
     }
     case "footnote_ref": {
-      const label = textAttr(node, "label");
+      const label = inOneLine(textAttr(node, "label"));
       return { type: "footnoteReference", identifier: label.toLowerCase(), label };
     }
-    case "html_inline":
-      return { type: "html", value: textAttr(node, "value") };
+    case "html_inline": {
+      const value = textAttr(node, "value");
+      return { type: TAKES_IN.test(value) ? "text" : "html", value };
+    }
     default:
       return { type: "text", value: node.textContent };
   }
 }
+
+/** At the start of a line, these would take in everything below, or the words of the line. */
+const TAKES_IN = /^<(?:\/?(?:pre|script|style|textarea)(?![\w-])|\?|!(?!--))|^<!--[^]*--!>/i;
 
 /** Text that would begin a block if it were at the start of a line. */
 const BLOCK_START = /^(?:[#>*+|`-]|\d+[.)])/;

@@ -46,11 +46,10 @@ export function sanitizeTree(tree: Root): Root {
   const clean = sanitize(tree, noteSanitizeSchema) as Root;
   // Ids get a prefix, and references inside a drawing need it too.
   visit(clean, "element", ({ properties }) => {
-    // A tag that isn't closed can take in the words after it, and would send them to that address.
-    if (/^\s*https?:\S*\s+\S/i.test(String(properties["src"]))) delete properties["src"];
     for (const [name, value] of Object.entries(properties)) {
-      if (typeof value !== "string" || !value.startsWith("url(#")) continue;
-      properties[name] = `url(#${noteSanitizeSchema.clobberPrefix}${value.slice(5)}`;
+      if (mayTellWords(name, String(value))) delete properties[name];
+      else if (typeof value === "string" && value.startsWith("url(#"))
+        properties[name] = `url(#${noteSanitizeSchema.clobberPrefix}${value.slice(5)}`;
     }
   });
   limitTables(clean);
@@ -59,6 +58,16 @@ export function sanitizeTree(tree: Root): Root {
 
 export function sanitizeHtml(value: string): string {
   return toHtml(sanitizeTree(fromHtml(value, { fragment: true })));
+}
+
+/** A tag that isn't closed can take in the words after it, and would send them to its address. */
+function mayTellWords(name: string, value: string): boolean {
+  if (name === "src" || name === "href") return /^(?!data:).*\S\s+\S/is.test(value);
+  // The colour of a drawing can be an address, too.
+  const isColour = /^(fill|stroke|marker(Start|Mid|End))$/.test(name);
+  return (
+    name === "srcSet" || (isColour && !/^((url\(#|rgba?\(|hsla?\()[^()]*\)|[^()\\]*)$/i.test(value))
+  );
 }
 
 function withAnyClass(rules: AttributeRules = []): AttributeRules {
