@@ -33,8 +33,8 @@ const cases = [
   },
   {
     name: "words in the address of a picture aren't sent there",
-    html: `<pre><img src="//x.org/?\n\nI am\n\n" alt="a"></pre><svg fill="url('//x.org/?I')"></svg>`,
-    clean: `<pre><img alt="a"></pre><svg></svg>`,
+    html: `<pre><img src="//x.org/?\n\nI am\n\n" alt="a"></pre><img src="//x.org/?我"><svg fill="url('//x.org/?I')"></svg>`,
+    clean: `<pre><img alt="a"></pre><img><svg></svg>`,
   },
   { name: "joined cells stay joined", html: JOINED, clean: JOINED },
   {

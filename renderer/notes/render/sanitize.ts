@@ -62,7 +62,8 @@ export function sanitizeHtml(value: string): string {
 
 /** A tag that isn't closed can take in the words after it, and would send them to its address. */
 function mayTellWords(name: string, value: string): boolean {
-  if (name === "src" || name === "href") return /^(?!data:).*\S\s+\S/is.test(value);
+  // Markdown's own addresses have a code for each blank and each letter beyond the English ones.
+  if (name === "src" || name === "href") return /^(?!data:).*[^!-~]/is.test(value.trim());
   // The colour of a drawing can be an address, too.
   const isColour = /^(fill|stroke|marker(Start|Mid|End))$/.test(name);
   return (
