@@ -372,7 +372,11 @@ function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): Phr
       return { type: "inlineMath", value: inOneLine(textAttr(node, "src")) || " " };
     case "wikilink": {
       const { target, alias } = node.attrs as { target: string; alias: string | null };
-      return { type: "wikilink", target: inOneLine(target), alias: alias && inOneLine(alias) };
+      return {
+        type: "wikilink",
+        target: inOneLine(target),
+        alias: alias ? inOneLine(alias) : null,
+      };
     }
     case "footnote_ref": {
       const label = inOneLine(textAttr(node, "label"));
