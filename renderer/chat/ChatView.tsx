@@ -45,9 +45,10 @@ export function ChatView({ session, compact = false }: ChatViewProps) {
   useEffect(() => {
     if (!compact) field.current?.focus();
   }, [compact]);
-  const begin = () => {
+  const begin = ({ detail }: MouseEvent) => {
     void session.select(null);
-    field.current?.focus();
+    // A key may have been meant for a text, and the next ones would go to the assistant.
+    if (detail > 0) field.current?.focus();
   };
 
   return (

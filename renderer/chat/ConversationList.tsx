@@ -1,4 +1,4 @@
-import { memo, useRef } from "react";
+import { memo, useRef, type MouseEventHandler } from "react";
 import type { ConversationSummary } from "../../shared/agent.ts";
 import { Button, CrossButton } from "../parts/Button.tsx";
 import { ScreenTitle } from "../parts/Glyph.tsx";
@@ -11,7 +11,7 @@ const ROW_HEIGHT = 33;
 export interface ConversationsProps {
   session: ChatSession;
   state: ChatState;
-  onNew: () => void;
+  onNew: MouseEventHandler;
 }
 
 export function ConversationList({ session, state, onNew }: ConversationsProps) {

@@ -200,12 +200,17 @@ describe("a copy from a web page", () => {
   });
 });
 
-test("HTML that was never closed takes in nothing below it", () => {
+test("HTML takes in no words beside or below it", () => {
   const { nodes } = noteSchema;
-  for (const value of ["<pre><i title='", "<!-- a", "<?x", "<![CDATA[a"]) {
-    const below = nodes["paragraph"]!.create(null, noteSchema.text("below"));
+  const word = noteSchema.text("word");
+  for (const value of ["<pre><i title='", "<!-- a", "<?x", "<![CDATA[a", "<div>"]) {
+    const below = nodes["paragraph"]!.create(null, word);
     const doc = nodes["doc"]!.create(null, [nodes["html_block"]!.create({ value }), below]);
-    expect(mdToDoc(docToMarkdown(doc)).lastChild!.textContent).toBe("below");
+    expect(mdToDoc(docToMarkdown(doc)).lastChild!.textContent).toBe("word");
+
+    const beside = [nodes["html_inline"]!.create({ value }), word];
+    const line = nodes["doc"]!.create(null, nodes["paragraph"]!.create(null, beside));
+    expect(mdToDoc(docToMarkdown(line)).textContent).toContain("word");
   }
 });
 
@@ -240,6 +245,7 @@ describe("plain text", () => {
       "# a\n\n```\nb {\n  c\n}\n```",
       "hello\n\n# a\n\n```\nb {\n  c\n}\n```\n\nworld",
     ],
+    ["tags stay visible", "b<br>c <!-- a -->", "hello b\nc \\<!-- a -->world"],
     ["blocks stand apart", "# a\n\n- b", "hello\n\n# a\n\n- b\n\nworld"],
   ];
   test.each(cases)("%s", (_name, text, after) => {

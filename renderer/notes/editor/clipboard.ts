@@ -11,7 +11,7 @@ import { COPIED_PICTURE_TYPE, readCopiedPicture } from "../../lib/copied-picture
 import { addressOfFile, type PictureFile } from "../addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
-import { mdToDoc } from "./from-markdown.ts";
+import { copiedToDoc } from "./from-markdown.ts";
 import { isList, noteSchema, TASK_SIGN } from "./schema.ts";
 import { docToMarkdown, docToText } from "./to-markdown.ts";
 
@@ -301,7 +301,7 @@ export function sliceOfText(text: string): Slice {
   }
   // The spaces around a copied part of a sentence belong to it. Markdown would remove them.
   const isOneLine = !text.includes("\n");
-  const doc = mdToDoc(isOneLine ? text.trim() : text);
+  const doc = copiedToDoc(isOneLine ? text.trim() : text);
   const only = doc.childCount === 1 ? doc.child(0) : undefined;
   if (only?.type.name !== "paragraph") return new Slice(doc.content, 0, 0);
   if (!isOneLine) return new Slice(doc.content, 1, 1);

@@ -19,6 +19,8 @@ import {
   parseMarkdown,
   readCalloutHeader,
   splitWikiLinks,
+  withWholeDrawings,
+  writeTagsAsText,
 } from "../markdown-kit.ts";
 import { noteSchema } from "./schema.ts";
 import { stringifyMdast } from "./to-markdown.ts";
@@ -27,6 +29,13 @@ type Definitions = ReadonlyMap<string, Definition>;
 
 export function mdToDoc(markdown: string): Node {
   return docOf(blocksByChild(parseMarkdown(markdown)).flat());
+}
+
+/** Tags in a copied text stay visible: hidden ones would take in the words typed beside them. */
+export function copiedToDoc(markdown: string): Node {
+  const tree = parseMarkdown(markdown);
+  writeTagsAsText(tree);
+  return docOf(blocksByChild(tree).flat());
 }
 
 export function docOf(blocks: readonly Node[]): Node {
@@ -186,32 +195,6 @@ function phrasingToPM(
   marks: readonly Mark[] = Mark.none,
 ): Node[] {
   return withWholeDrawings(nodes).flatMap((node) => leafToPM(node, definitions, marks));
-}
-
-/** Joins the tags of a drawing (SVG) within a line, which the parser returns one by one. */
-function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly PhrasingContent[] {
-  const start = nodes.findIndex((node) => node.type === "html" && /^<svg\b/i.test(node.value));
-  const end = nodes.findIndex(
-    (node, index) => index > start && node.type === "html" && /^<\/svg\s*>$/i.test(node.value),
-  );
-  if (start < 0 || end < 0) return nodes;
-  const pieces = nodes.slice(start, end + 1);
-  // An unclosed tag would swallow the following text as its attributes.
-  if (pieces.some((node) => node.type === "html" && node.value.includes("<", 1))) return nodes;
-  if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
-
-  const value = pieces
-    .map((node) => (node.type === "text" ? escapeHtml(node.value) : node.value))
-    .join("");
-  return [
-    ...nodes.slice(0, start),
-    ...(value ? [{ type: "html" as const, value }] : []),
-    ...withWholeDrawings(nodes.slice(end + 1)),
-  ];
-}
-
-function escapeHtml(text: string): string {
-  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
 function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readonly Mark[]): Node[] {

@@ -33,7 +33,12 @@ import {
 import type { Mark, MarkType, Node } from "prosemirror-model";
 import { SKIP, visit } from "unist-util-visit";
 import { numberOf } from "../item-days.ts";
-import { calloutDefaultTitle } from "../markdown-kit.ts";
+import {
+  calloutDefaultTitle,
+  parseMarkdown,
+  withWholeDrawings,
+  writeTagsAsText,
+} from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 
@@ -132,7 +137,23 @@ export function stringifyMdast(root: Root): string {
 
 function written(root: Root, writer: Options): string {
   taskLookalikesVerbatim(root);
+  const text = toMarkdown(root, writer);
+  const tags = tagsIn(root);
+  // At another place, a tag can take in the words beside it or below, which nobody would see.
+  if (!tags || tagsIn(parseMarkdown(`${text}\n.`)) === tags) return text;
+  writeTagsAsText(root);
   return toMarkdown(root, writer);
+}
+
+function tagsIn(root: Root): string {
+  let tags = "";
+  visit(root, (node: Nodes) => {
+    const children = "children" in node ? (node.children as PhrasingContent[]) : [];
+    for (const part of withWholeDrawings(children)) {
+      if (part.type === "html") tags += `${part.value}\n`;
+    }
+  });
+  return tags;
 }
 
 // Blocks
@@ -166,7 +187,7 @@ function blockToMdast(node: Node): Flow | undefined {
     case "math_block":
       return { type: "math", value: textAttr(node, "src") };
     case "html_block":
-      return { type: "html", value: closed(textAttr(node, "value")) };
+      return { type: "html", value: textAttr(node, "value") };
     case "bullet_list":
     case "ordered_list":
       return listToMdast(node);
@@ -186,19 +207,6 @@ function blockToMdast(node: Node): Flow | undefined {
       return value ? { type: "paragraph", children: [{ type: "text", value }] } : undefined;
     }
   }
-}
-
-const HTML_ENDS: [begin: RegExp, end: RegExp, missing: string][] = [
-  [/^\s*<(?:pre|script|style|textarea)(?![\w-])/i, /<\/(?:pre|script|style|textarea)>/i, "</pre>"],
-  [/^\s*<!--/, /-->/, "-->"],
-  [/^\s*<\?/, /\?>/, "?>"],
-  [/^\s*<!\[CDATA\[/, /\]\]>/, "]]>"],
-];
-
-/** These kinds of HTML don't end with an empty line, and would take in everything below them. */
-function closed(html: string): string {
-  const [, end, missing] = HTML_ENDS.find(([begin]) => begin.test(html)) ?? [];
-  return !end || end.test(html) ? html : `${html}\n${missing}`;
 }
 
 function calloutToMdast(callout: Node): Blockquote {
@@ -382,17 +390,12 @@ function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): Phr
       const label = inOneLine(textAttr(node, "label"));
       return { type: "footnoteReference", identifier: label.toLowerCase(), label };
     }
-    case "html_inline": {
-      const value = textAttr(node, "value");
-      return { type: TAKES_IN.test(value) ? "text" : "html", value };
-    }
+    case "html_inline":
+      return { type: "html", value: textAttr(node, "value") };
     default:
       return { type: "text", value: node.textContent };
   }
 }
-
-/** At the start of a line, these would take in everything below, or the words of the line. */
-const TAKES_IN = /^<(?:\/?(?:pre|script|style|textarea)(?![\w-])|\?|!(?!--))|^<!--[^]*--!>/i;
 
 /** Text that would begin a block if it were at the start of a line. */
 const BLOCK_START = /^(?:[#>*+|`-]|\d+[.)])/;
