@@ -3,7 +3,7 @@
 // The functions called `remark…` change a whole syntax tree. Their order is: remarkCellPipes,
 // remarkTaskMarkers, then those that only the formatted page needs, and finally remarkSoftBreak.
 
-import type { Nodes, PhrasingContent, Root, RootContent, Text } from "mdast";
+import type { Literal, Nodes, PhrasingContent, Root, RootContent, Text } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
@@ -166,39 +166,14 @@ export function remarkSoftBreak(tree: Root): void {
 
 const BLOCK_PARENTS = ["root", "blockquote", "listItem", "footnoteDefinition"];
 
-/** Makes tags visible. A line break stays one, as it has no other sign in a table cell. */
-export function writeTagsAsText(tree: Root): void {
-  visit(tree, "html", (node, _index, parent) => {
-    if (/^<br\s*\/?>$/i.test(node.value)) return;
-    const text: Text = { type: "text", value: node.value };
+/** Shows the source of these parts. A line break stays one, as a table cell has no other sign. */
+export function writeAsText(tree: Root, types: readonly string[]): void {
+  visit(tree, types, (node, _index, parent) => {
+    const { value } = node as Literal;
+    if (/^<br\s*\/?>$/i.test(value)) return;
+    const text: Text = { type: "text", value };
     const isBlock = BLOCK_PARENTS.includes(parent!.type);
     Object.assign(node, isBlock ? { type: "paragraph", children: [text] } : text);
   });
   remarkSoftBreak(tree);
-}
-
-/** Joins the tags of a drawing (SVG) within a line, which the parser returns one by one. */
-export function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly PhrasingContent[] {
-  const start = nodes.findIndex((node) => node.type === "html" && /^<svg\b/i.test(node.value));
-  const end = nodes.findIndex(
-    (node, index) => index > start && node.type === "html" && /^<\/svg\s*>$/i.test(node.value),
-  );
-  if (start < 0 || end < 0) return nodes;
-  const pieces = nodes.slice(start, end + 1);
-  // An unclosed tag would swallow the following text as its attributes.
-  if (pieces.some((node) => node.type === "html" && node.value.includes("<", 1))) return nodes;
-  if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
-
-  const value = pieces
-    .map((node) => (node.type === "text" ? escapeHtml(node.value) : node.value))
-    .join("");
-  return [
-    ...nodes.slice(0, start),
-    ...(value ? [{ type: "html" as const, value }] : []),
-    ...withWholeDrawings(nodes.slice(end + 1)),
-  ];
-}
-
-function escapeHtml(text: string): string {
-  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }

@@ -45,10 +45,13 @@ declare module "mdast-util-to-markdown" {
 /** `writeParagraph` writes everything except the dollar signs. */
 export function noteMathToMarkdown(writeParagraph: Handle): Options {
   const { handlers, unsafe } = mathToMarkdown();
+  const { handlers: wide } = mathToMarkdown({ singleDollarTextMath: false });
   const inlineMath: Handle = (node: InlineMath, parent, state, info) => {
     const value = node.value.trim();
     if (!value) return "$$ $$";
-    return handlers!["inlineMath"]!({ ...node, value }, parent, state, info);
+    // A "$" at its edge needs a space beside it, which a formula between single ones can't have.
+    const { inlineMath: write } = (/^\$|\$$/.test(value) ? wide : handlers)!;
+    return write!({ ...node, value }, parent, state, info);
   };
   return {
     handlers: {

@@ -186,8 +186,8 @@ describe("a copy from a web page", () => {
       "Total\n\n12",
     ],
     [
-      "hidden HTML",
-      "<p>a<span data-html-inline='<i>'></span></p><div data-html-block='<pre>'></div>",
+      "hidden HTML and links",
+      "<p>a<span data-html-inline='<i>'></span><span data-wikilink='b'></span></p><div data-html-block='<pre>'></div>",
       "a",
     ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],

@@ -3,6 +3,7 @@
 
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
+import { OWN } from "./schema.ts";
 
 /** Converts the HTML of a page to the forms that the note's schema understands. */
 export function tidyPastedHtml(html: string): string {
@@ -149,6 +150,7 @@ function tidyFormula(formula: Element): void {
   const display = formula.closest(".katex-display");
   const place = formula.ownerDocument.createElement(display ? "div" : "span");
   place.setAttribute(display ? "data-math-block" : "data-math-inline", source.trim());
+  place.setAttribute(OWN, "");
   (display ?? formula).replaceWith(place);
 }
 

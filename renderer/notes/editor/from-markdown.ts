@@ -1,5 +1,4 @@
-// Turns markdown into a document for the live editor. This never fails: whatever the editor can't
-// show stays as its markdown text.
+// Turns markdown into a document for the live editor.
 
 import type {
   Blockquote,
@@ -19,11 +18,9 @@ import {
   parseMarkdown,
   readCalloutHeader,
   splitWikiLinks,
-  withWholeDrawings,
-  writeTagsAsText,
+  writeAsText,
 } from "../markdown-kit.ts";
 import { noteSchema } from "./schema.ts";
-import { stringifyMdast } from "./to-markdown.ts";
 
 type Definitions = ReadonlyMap<string, Definition>;
 
@@ -34,7 +31,7 @@ export function mdToDoc(markdown: string): Node {
 /** Tags in a copied text stay visible: hidden ones would take in the words typed beside them. */
 export function copiedToDoc(markdown: string): Node {
   const tree = parseMarkdown(markdown);
-  writeTagsAsText(tree);
+  writeAsText(tree, ["html"]);
   return docOf(blocksByChild(tree).flat());
 }
 
@@ -51,20 +48,6 @@ export function blocksByChild(root: Root): Node[][] {
     }
   });
   return root.children.map((child) => blockToPM(child, definitions));
-}
-
-/** The markdown of a part that the editor can't show. */
-function rawText(node: Nodes, inline: boolean): string {
-  const block = inline ? { type: "paragraph", children: [node] } : node;
-  try {
-    return stringifyMdast({ type: "root", children: [block] } as Root).replace(/\n$/, "");
-  } catch {
-    let text = "";
-    visit(node, (part: Nodes) => {
-      if ("value" in part) text += part.value;
-    });
-    return text;
-  }
 }
 
 function create(type: string, attrs: Attrs | null, content?: readonly Node[]): Node {
@@ -120,10 +103,8 @@ function blockToPM(node: Nodes, definitions: Definitions): Node[] {
       ];
     case "definition":
       return [];
-    default: {
-      const text = rawText(node, false);
-      return text ? [paragraph(textNodes(text))] : [];
-    }
+    default:
+      return [];
   }
 }
 
@@ -197,6 +178,32 @@ function phrasingToPM(
   return withWholeDrawings(nodes).flatMap((node) => leafToPM(node, definitions, marks));
 }
 
+/** Joins the tags of a drawing (SVG) within a line, which the parser returns one by one. */
+function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly PhrasingContent[] {
+  const start = nodes.findIndex((node) => node.type === "html" && /^<svg\b/i.test(node.value));
+  const end = nodes.findIndex(
+    (node, index) => index > start && node.type === "html" && /^<\/svg\s*>$/i.test(node.value),
+  );
+  if (start < 0 || end < 0) return nodes;
+  const pieces = nodes.slice(start, end + 1);
+  // An unclosed tag would swallow the following text as its attributes.
+  if (pieces.some((node) => node.type === "html" && node.value.includes("<", 1))) return nodes;
+  if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
+
+  const value = pieces
+    .map((node) => (node.type === "text" ? escapeHtml(node.value) : node.value))
+    .join("");
+  return [
+    ...nodes.slice(0, start),
+    ...(value ? [{ type: "html" as const, value }] : []),
+    ...withWholeDrawings(nodes.slice(end + 1)),
+  ];
+}
+
+function escapeHtml(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
+
 function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readonly Mark[]): Node[] {
   const leaf = (type: string, attrs: Attrs | null) => [
     noteSchema.node(type, attrs, undefined, marks),
@@ -216,15 +223,13 @@ function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readon
     case "link":
       return within("link", { href: node.url, title: node.title ?? null }, node.children);
     case "linkReference": {
-      const found = definitions.get(node.identifier);
-      if (!found) return textNodes(rawText(node, true), marks);
+      const found = definitions.get(node.identifier)!;
       return within("link", { href: found.url, title: found.title ?? null }, node.children);
     }
     case "image":
       return leaf("image", { src: node.url, alt: node.alt ?? "", title: node.title ?? null });
     case "imageReference": {
-      const found = definitions.get(node.identifier);
-      if (!found) return textNodes(rawText(node, true), marks);
+      const found = definitions.get(node.identifier)!;
       return leaf("image", { src: found.url, alt: node.alt ?? "", title: found.title ?? null });
     }
     case "inlineCode":
@@ -239,7 +244,7 @@ function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readon
     case "html":
       return htmlToPM(node.value, leaf);
     default:
-      return textNodes(rawText(node, true), marks);
+      return [];
   }
 }
 

@@ -91,6 +91,15 @@ test("an address typed as text leads there once the note is read again", () => {
   }
 });
 
+test("a formula with a dollar sign at its edge stays a formula", () => {
+  for (const src of ["% a$$", "$a", "\\text{5 \\$}"]) {
+    const formula = noteSchema.node("math_inline", { src });
+    const line = noteSchema.node("paragraph", null, [formula, noteSchema.text("word")]);
+    const doc = noteSchema.node("doc", null, line);
+    expect(mdToDoc(docToMarkdown(doc)).eq(doc), src).toBe(true);
+  }
+});
+
 test("whatever is written in the editor reads back with the same words, marks and blocks", () => {
   for (let seed = 1; seed <= 1000; seed++) {
     const doc = aDocument(seed);

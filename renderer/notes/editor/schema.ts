@@ -16,9 +16,12 @@ export const textAttr = (node: Node, name: string): string => node.attrs[name] a
 
 const text = (element: HTMLElement, name: string): string => element.getAttribute(name) ?? "";
 
+/** Marks what this window has made. A copied web page can't know it, and so hides nothing here. */
+export const OWN = `data-own-${crypto.randomUUID()}`;
+
 /** Reads an attribute of a node from the attribute of its HTML element. */
 const storedIn = (tag: string, from: string, attr: string): TagParseRule => ({
-  tag: `${tag}[${from}]`,
+  tag: `${tag}[${from}][${OWN}]`,
   getAttrs: (element) => ({ [attr]: text(element, from) }),
 });
 
@@ -33,12 +36,9 @@ const holding = (
   parseDOM: [storedIn(tag, from, attr)],
   toDOM: (node) => {
     const stored = textAttr(node, attr);
-    return [tag, { [from]: stored, class: className }, shown(stored)];
+    return [tag, { [OWN]: "", [from]: stored, class: className }, shown(stored)];
   },
 });
-
-/** Only this window knows the name: what is copied from a web page must bring no HTML of its own. */
-const OWN_HTML = `data-html-${crypto.randomUUID()}`;
 
 /** Marks the sign at the start of a copied task. Other programs don't know its checkbox. */
 export const TASK_SIGN = "data-task-sign";
@@ -204,14 +204,14 @@ const blocks: Record<string, NodeSpec> = {
     parseDOM: [storedIn("div", "data-footnote-def", "label")],
     toDOM: (node) => [
       "div",
-      { "data-footnote-def": textAttr(node, "label"), class: "zuravu-pm-fndef" },
+      { [OWN]: "", "data-footnote-def": textAttr(node, "label"), class: "zuravu-pm-fndef" },
       0,
     ],
   },
 
   html_block: {
     group: "block",
-    ...holding("value", ["div", OWN_HTML, "zuravu-pm-html"]),
+    ...holding("value", ["div", "data-html-block", "zuravu-pm-html"]),
   },
 };
 
@@ -263,7 +263,7 @@ const inlines: Record<string, NodeSpec> = {
     atom: true,
     parseDOM: [
       {
-        tag: "span[data-wikilink]",
+        tag: `span[data-wikilink][${OWN}]`,
         getAttrs: (element) => ({
           target: text(element, "data-wikilink"),
           alias: element.getAttribute("data-alias"),
@@ -273,6 +273,7 @@ const inlines: Record<string, NodeSpec> = {
     toDOM: (node) => {
       const { target, alias } = node.attrs as { target: string; alias: string | null };
       const attrs = {
+        [OWN]: "",
         class: "wikilink",
         "data-wikilink": target,
         ...(alias ? { "data-alias": alias } : {}),
@@ -290,7 +291,7 @@ const inlines: Record<string, NodeSpec> = {
   html_inline: {
     group: "inline",
     inline: true,
-    ...holding("value", ["span", OWN_HTML, "zuravu-pm-html-inline"], () => ""),
+    ...holding("value", ["span", "data-html-inline", "zuravu-pm-html-inline"], () => ""),
   },
 };
 

@@ -12,7 +12,6 @@ import type {
   List,
   ListItem,
   Literal,
-  Node as SyntaxNode,
   Nodes,
   Parents,
   PhrasingContent,
@@ -33,34 +32,24 @@ import {
 import type { Mark, MarkType, Node } from "prosemirror-model";
 import { SKIP, visit } from "unist-util-visit";
 import { numberOf } from "../item-days.ts";
-import {
-  calloutDefaultTitle,
-  parseMarkdown,
-  withWholeDrawings,
-  writeTagsAsText,
-} from "../markdown-kit.ts";
+import { calloutDefaultTitle, writeAsText } from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
+import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 
 /** Text that is written as it is, without backslashes. */
 interface RawInline extends Literal {
-  type: "rawInline";
-}
-
-interface WikiLinkNode extends SyntaxNode {
-  type: "wikilink";
-  target: string;
-  alias: string | null;
+  type: "rawInline" | "wikilink";
 }
 
 declare module "mdast" {
   interface PhrasingContentMap {
     rawInline: RawInline;
-    wikilink: WikiLinkNode;
+    wikilink: RawInline;
   }
   interface RootContentMap {
     rawInline: RawInline;
-    wikilink: WikiLinkNode;
+    wikilink: RawInline;
   }
   interface BreakData {
     /** Written with a backslash, because the next line would otherwise begin a block. */
@@ -71,13 +60,40 @@ declare module "mdast" {
 type Flow = BlockContent | DefinitionContent;
 
 export function docToMarkdown(doc: Node): string {
-  return stringifyMdast(toMdast(doc));
+  return checked(doc, WRITER);
 }
 
 /** Without the spaces that align a table's columns, a changed letter changes only one line. */
 export function docToPlainMarkdown(doc: Node): string {
-  return written(toMdast(doc), PLAIN_WRITER);
+  return checked(doc, PLAIN_WRITER);
 }
+
+/**
+ * Reads the text once more before it is used. The source of a formula, for example, could end it
+ * early. What is in it would then be shown, or take in the words beside it. Such parts become text.
+ */
+function checked(doc: Node, writer: Options): string {
+  const text = written(toMdast(doc), writer);
+  const parts = partsIn(doc);
+  if (!parts || partsIn(mdToDoc(`${text}\n.`)) === parts) return text;
+  const root = toMdast(doc);
+  writeAsText(root, ["html", "math", "inlineMath", "wikilink"]);
+  return written(root, writer);
+}
+
+/** Everything but text. In a table cell, some signs of it are written in another way. */
+function partsIn(doc: Node): string {
+  let parts = "";
+  doc.descendants(({ isLeaf, isText, type, attrs }) => {
+    if (isText || !isLeaf || UNCHECKED.includes(type.name)) return;
+    const [kind] = type.name.split("_");
+    parts += [kind, ...Object.values<unknown>(attrs)].join(" ");
+  });
+  return parts.replace(/\\Vert |&#92;|[\s\\|]/g, "");
+}
+
+/** A footnote's text can be in another part of the note. */
+const UNCHECKED = ["hard_break", "footnote_ref"];
 
 /** The text for other programs, which would show the backslashes. */
 export function docToText(doc: Node): string {
@@ -137,23 +153,7 @@ export function stringifyMdast(root: Root): string {
 
 function written(root: Root, writer: Options): string {
   taskLookalikesVerbatim(root);
-  const text = toMarkdown(root, writer);
-  const tags = tagsIn(root);
-  // At another place, a tag can take in the words beside it or below, which nobody would see.
-  if (!tags || tagsIn(parseMarkdown(`${text}\n.`)) === tags) return text;
-  writeTagsAsText(root);
   return toMarkdown(root, writer);
-}
-
-function tagsIn(root: Root): string {
-  let tags = "";
-  visit(root, (node: Nodes) => {
-    const children = "children" in node ? (node.children as PhrasingContent[]) : [];
-    for (const part of withWholeDrawings(children)) {
-      if (part.type === "html") tags += `${part.value}\n`;
-    }
-  });
-  return tags;
 }
 
 // Blocks
@@ -380,11 +380,7 @@ function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): Phr
       return { type: "inlineMath", value: inOneLine(textAttr(node, "src")) || " " };
     case "wikilink": {
       const { target, alias } = node.attrs as { target: string; alias: string | null };
-      return {
-        type: "wikilink",
-        target: inOneLine(target),
-        alias: alias ? inOneLine(alias) : null,
-      };
+      return { type: "wikilink", value: inOneLine(`[[${target}${alias ? `|${alias}` : ""}]]`) };
     }
     case "footnote_ref": {
       const label = inOneLine(textAttr(node, "label"));
@@ -531,6 +527,11 @@ const withoutAddressEscapes = (options?: Parameters<typeof gfmToMarkdown>[0]): O
     ({ unsafe }) => !unsafe?.some(({ character }) => character === "@"),
   );
 
+const verbatim = handler<RawInline>(
+  (node, _parent, state) => forCell(state, node.value),
+  (node) => node.value.charAt(0) || "[",
+);
+
 const WRITER: Options = {
   bullet: "-",
   emphasis: "*",
@@ -566,16 +567,8 @@ const WRITER: Options = {
 
     break: (node: Break) => (node.data?.hard ? "\\\n" : "\n"),
 
-    rawInline: handler<RawInline>(
-      (node, _parent, state) => forCell(state, node.value),
-      (node) => node.value.charAt(0) || "[",
-    ),
-
-    wikilink: handler<WikiLinkNode>(
-      ({ target, alias }, _parent, state) =>
-        forCell(state, alias ? `[[${target}|${alias}]]` : `[[${target}]]`),
-      () => "[",
-    ),
+    rawInline: verbatim,
+    wikilink: verbatim,
 
     html: handler<Html>(
       (node, _parent, state) => forCell(state, node.value, "&#92;\\|"),
