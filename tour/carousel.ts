@@ -4,16 +4,15 @@
 import { grainTile } from "./grain.ts";
 import { esc, icon } from "./mockup.ts";
 import { CANCEL, Run } from "./run.ts";
-import { find, type TourItem } from "./tips.ts";
+import { GROUPS, type Tip } from "./tips.ts";
 import { makeKit } from "./verbs.ts";
 import { fitLabels } from "./wheel.ts";
 
 export interface TourOptions {
-  ids: string[];
-  first?: boolean;
+  first: boolean;
   /** When absent, the page follows the system's setting. */
   dark?: boolean;
-  onDone?: () => void;
+  onDone: () => void;
 }
 
 const IN_VIEW = 0.6;
@@ -22,20 +21,18 @@ const HOLD_MS = 1900;
 
 const wantsReducedMotion = matchMedia("(prefers-reduced-motion: reduce)").matches;
 
-export function tour(root: HTMLElement, options: TourOptions): void {
-  const { ids, first = false, dark, onDone = () => {} } = options;
-  const items = ids.flatMap((id) => find(id) ?? []);
+export function tour(root: HTMLElement, tips: Tip[], { first, dark, onDone }: TourOptions): void {
   const page = document.documentElement;
   if (dark !== undefined) page.dataset.theme = dark ? "dark" : "light";
   page.style.setProperty("--grain-light", grainTile(false));
   page.style.setProperty("--grain-dark", grainTile(true));
 
-  root.innerHTML = pageMarkup(items, first);
+  root.innerHTML = pageMarkup(tips, first);
   const part = (name: string) => root.querySelector(`.${name}`) as HTMLElement;
   const [rail, next, counter] = [part("strip"), part("next"), part("counter")];
   const dots = [...part("dots").children] as HTMLElement[];
   const slides = [...rail.children].map(
-    (element, i) => new Page(element as HTMLElement, items[i] as TourItem),
+    (element, i) => new Page(element as HTMLElement, tips[i] as Tip),
   );
   let active = -1;
   let isClosed = false;
@@ -68,7 +65,7 @@ export function tour(root: HTMLElement, options: TourOptions): void {
   window.addEventListener("keydown", (event) => {
     if (event.key === "Escape") return close();
     const way = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    if (!way || !slides.length) return;
+    if (!way) return;
     event.preventDefault();
     goTo(active + way);
   });
@@ -87,13 +84,13 @@ export function tour(root: HTMLElement, options: TourOptions): void {
     resized.observe(stage);
   }
   document.addEventListener("visibilitychange", () => slides[active]?.followVisibility());
-  if (slides.length) activate(0);
+  activate(0);
 }
 
 class Page {
   readonly element: HTMLElement;
   readonly stage: HTMLElement;
-  readonly #item: TourItem;
+  readonly #tip: Tip;
   readonly #pause: HTMLElement;
   #scene: HTMLElement | undefined;
   #run: Run | undefined;
@@ -102,9 +99,9 @@ class Page {
   /** The user has paused the clip. It stays paused when they leave the slide and come back. */
   #isPaused = false;
 
-  constructor(element: HTMLElement, item: TourItem) {
+  constructor(element: HTMLElement, tip: Tip) {
     this.element = element;
-    this.#item = item;
+    this.#tip = tip;
     this.stage = element.querySelector(".stage") as HTMLElement;
     this.#pause = element.querySelector(".pause") as HTMLElement;
     this.#pause.onclick = () => this.togglePause();
@@ -120,14 +117,14 @@ class Page {
     this.#run?.kill();
     this.#run = undefined;
     this.#scene?.remove();
-    const { variant } = this.#item;
+    const { size } = this.#tip;
     const scene = document.createElement("div");
     scene.className = "scene";
     // The steps beside the scene say the same, so keyboard and screen reader skip it.
     scene.inert = true;
-    scene.style.width = `${variant.size[0]}px`;
-    scene.style.height = `${variant.size[1]}px`;
-    scene.innerHTML = variant.build();
+    scene.style.width = `${size[0]}px`;
+    scene.style.height = `${size[1]}px`;
+    scene.innerHTML = this.#tip.build();
     this.stage.prepend(scene);
     this.#scene = scene;
     fitLabels(scene);
@@ -140,7 +137,7 @@ class Page {
   layout(): void {
     const { clientWidth: width, clientHeight: height } = this.stage;
     if (!this.#scene || !width) return;
-    const [w, h] = this.#item.variant.size;
+    const [w, h] = this.#tip.size;
     const scale = Math.min(width / w, height / h);
     this.#scene.dataset.scale = String(scale);
     const [x, y] = [(width - w * scale) / 2, (height - h * scale) / 2];
@@ -187,12 +184,12 @@ class Page {
       try {
         if (!isFirst) await run.to(scene, { opacity: [0, 1] }, FADE_MS);
         await run.sleep(isFirst ? 450 : 250);
-        await this.#item.variant.run(makeKit(run));
+        await this.#tip.run(makeKit(run));
         await run.sleep(HOLD_MS);
         if (wantsReducedMotion) return;
         await run.to(scene, { opacity: [1, 0] }, FADE_MS);
       } catch (error) {
-        if (error !== CANCEL) console.error(`[tips] ${this.#item.id} failed:`, error);
+        if (error !== CANCEL) console.error(`[tips] “${this.#tip.title}” failed:`, error);
         if (run.dead || loop !== this.#loopId) return;
         await new Promise((resolve) => setTimeout(resolve, 1200));
         if (loop !== this.#loopId) return;
@@ -202,25 +199,26 @@ class Page {
   }
 }
 
-function pageMarkup(items: TourItem[], first: boolean): string {
-  const dots = items.map((_, i) => `<button aria-label="Tip ${i + 1}"></button>`);
+function pageMarkup(tips: Tip[], first: boolean): string {
+  const dots = tips.map((_, i) => `<button aria-label="Tip ${i + 1}"></button>`);
   return `<div class="tips" role="dialog" aria-label="Tips">
     <header><span class="counter" aria-live="polite"></span>
       <button class="close">${first ? "Skip" : "Done"}</button></header>
     <div class="strip" tabindex="0" role="region" aria-roledescription="carousel" aria-label="Tips">
-      ${items.map(pageHTML).join("")}</div>
+      ${tips.map(pageHTML).join("")}</div>
     <footer><div class="dots">${dots.join("")}</div><button class="next">Next</button></footer>
   </div>`;
 }
 
-function pageHTML({ clip, variant, group }: TourItem): string {
-  const steps = variant.steps.map((step) => `<li>${esc(step)}</li>`);
-  const title = esc(clip.title);
+function pageHTML(tip: Tip): string {
+  const group = GROUPS[tip.group];
+  const steps = tip.steps.map((step) => `<li>${esc(step)}</li>`);
+  const title = esc(tip.title);
   return `<section class="slide" role="group" aria-roledescription="slide" aria-label="${title.replaceAll('"', "&quot;")}" data-hue="${group.hue}">
     <div class="stage"><div class="stage-buttons">
       <button class="again" aria-label="Play again" title="Play again">${icon("restart")}</button>
       <button class="pause" aria-label="Pause" title="Pause">${icon("pause")}</button></div></div>
     <div class="text"><span class="group">${esc(group.name)}</span><h1>${title}</h1>
-      <p>${esc(variant.body ?? clip.body)}</p><ol class="steps">${steps.join("")}</ol></div>
+      <p>${esc(tip.body)}</p><ol class="steps">${steps.join("")}</ol></div>
   </section>`;
 }

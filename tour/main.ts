@@ -3,32 +3,18 @@
 
 import { TOUR_DONE } from "../shared/tour.ts";
 import { tour } from "./carousel.ts";
-import "./clips/workspaces.ts";
-import "./clips/todos.ts";
-import "./clips/assistant.ts";
-import "./clips/devices.ts";
+import { ASSISTANT_TIPS } from "./clips/assistant.ts";
+import { DEVICE_TIPS } from "./clips/devices.ts";
+import { TAG_ORDER } from "./clips/todos.ts";
+import { WORKSPACE_TIPS } from "./clips/workspaces.ts";
 import "./tips.css";
 import "./mockup.css";
-
-const TOUR = [
-  "ws-what.desktop",
-  "ws-create.desktop",
-  "ws-invite.both",
-  "ws-private.how",
-  "ai-recipe.desktop",
-  "ai-shopping.desktop",
-  "ai-week.desktop",
-  "todo-tag-order.both",
-  "cal-connect.how",
-  "dev-approve.both",
-];
 
 const root = document.getElementById("tour");
 if (root) {
   const query = new URLSearchParams(location.search);
   const dark = query.get("dark");
-  tour(root, {
-    ids: TOUR,
+  tour(root, [...WORKSPACE_TIPS, ...ASSISTANT_TIPS, TAG_ORDER, ...DEVICE_TIPS], {
     first: query.get("first") === "1",
     ...(dark !== null && { dark: dark === "1" }),
     onDone: () => parent.postMessage({ type: TOUR_DONE }, "*"),

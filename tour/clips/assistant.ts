@@ -2,7 +2,7 @@
 // becomes a note, the note a shopping list, and a week of dinners one request.
 
 import { a, desk, dh, list, row, tint, tool, u } from "../mockup.ts";
-import { TIPS } from "../tips.ts";
+import type { Tip } from "../tips.ts";
 import type { Kit } from "../verbs.ts";
 
 const RECIPE_ASK = "Find an easy weeknight chicken tikka masala recipe and save it as a note";
@@ -113,152 +113,128 @@ const DINNERS: [day: number, title: string][] = [
   [4, "🐟 Miso salmon"],
 ];
 
-TIPS.add(
+export const ASSISTANT_TIPS: Tip[] = [
   {
-    id: "ai-recipe",
     group: "assistant",
     title: "Find a recipe, keep it as a note",
-    body: "Ask for a recipe in plain words. The assistant searches the web, reads a recipe, and saves the ingredients and steps as a note you can cook from.",
-    variants: [
-      {
-        plat: "desktop",
-        size: [800, 540],
-        body: "Ask in the assistant column. It searches the web, reads a recipe, and the note shows up in Notes, ready to cook from.",
-        steps: [
-          "Ask for a recipe, and ask it to save it",
-          "It searches the web and reads a recipe",
-          "It writes a note with ingredients and steps",
-          "The note is in Notes, already open",
-        ],
-        build: () =>
-          desk({
-            nav: "notes",
-            rail: "",
-            main: columns(
-              128,
-              dh("Notes") +
-                list(
-                  [
-                    row({ t: "Weekend", s: "Yesterday" }),
-                    row({ t: "Ideas", s: "Oct 21" }),
-                    row({ t: "Book club", s: "Oct 18" }),
-                  ],
-                  "nlist",
-                ),
-              '<div class="detail" data-k="nedit"><p class="empty">Pick a note, or start a new one.</p></div>',
-            ),
-          }),
-        async run(k) {
-          k.step(0);
-          await ask(k, RECIPE_ASK);
-          await recipeTools(k, "d-chat");
-          k.step(3);
-          await addSelected(k, "nlist", row({ t: "Chicken Tikka Masala", s: "Just now" }));
-          await k.fadeSwap("nedit", recipeNote);
-          await k.sleep(800);
-          await k.to("rscroll", { transform: "translateY(-120px)" }, 2000, "ease-in-out");
-        },
-      },
+    body: "Ask in the assistant column. It searches the web, reads a recipe, and the note shows up in Notes, ready to cook from.",
+    size: [800, 540],
+    steps: [
+      "Ask for a recipe, and ask it to save it",
+      "It searches the web and reads a recipe",
+      "It writes a note with ingredients and steps",
+      "The note is in Notes, already open",
     ],
+    build: () =>
+      desk({
+        nav: "notes",
+        rail: "",
+        main: columns(
+          128,
+          dh("Notes") +
+            list(
+              [
+                row({ t: "Weekend", s: "Yesterday" }),
+                row({ t: "Ideas", s: "Oct 21" }),
+                row({ t: "Book club", s: "Oct 18" }),
+              ],
+              "nlist",
+            ),
+          '<div class="detail" data-k="nedit"><p class="empty">Pick a note, or start a new one.</p></div>',
+        ),
+      }),
+    async run(k) {
+      k.step(0);
+      await ask(k, RECIPE_ASK);
+      await recipeTools(k, "d-chat");
+      k.step(3);
+      await addSelected(k, "nlist", row({ t: "Chicken Tikka Masala", s: "Just now" }));
+      await k.fadeSwap("nedit", recipeNote);
+      await k.sleep(800);
+      await k.to("rscroll", { transform: "translateY(-120px)" }, 2000, "ease-in-out");
+    },
   },
   {
-    id: "ai-shopping",
     group: "assistant",
     title: "Turn a recipe into a shopping list",
     body: "Follow up in the same chat. Say what you already have, and it builds a list of only what you need, ready to check off at the store.",
-    variants: [
-      {
-        plat: "desktop",
-        size: [800, 540],
-        steps: [
-          "Ask for a list from the recipe, minus what you have",
-          "It reads the note and builds the list",
-          "The list is in Lists, ready to check off",
-        ],
-        build: () =>
-          desk({
-            nav: "lists",
-            rail: priorChat,
-            main: columns(
-              140,
-              dh("Lists") +
-                list(
-                  [
-                    row({ ic: "🛒", t: "Groceries", s: "6 items" }),
-                    row({ ic: "🎒", t: "Packing — Tahoe", s: "12 items" }),
-                  ],
-                  "llist",
-                ),
-              '<div class="detail" data-k="ldetail"><p class="empty">Pick a list.</p></div>',
-            ),
-          }),
-        async run(k) {
-          k.step(0);
-          await ask(k, SHOP_ASK);
-          await shopTools(k, "d-chat");
-          k.step(2);
-          await addSelected(
-            k,
-            "llist",
-            row({ ic: "🍛", t: "Tikka masala shopping", s: "7 items" }),
-          );
-          await k.fadeSwap(
-            "ldetail",
-            dh("Tikka masala shopping", "<small>7 items</small>") + list(shopRows()),
-          );
-          for (const item of ["si0", "si1"]) {
-            await k.click(`${item}-ck`);
-            k.need(`${item}-ck`).classList.add("on");
-            k.need(item).classList.add("done-t");
-          }
-        },
-      },
+    size: [800, 540],
+    steps: [
+      "Ask for a list from the recipe, minus what you have",
+      "It reads the note and builds the list",
+      "The list is in Lists, ready to check off",
     ],
+    build: () =>
+      desk({
+        nav: "lists",
+        rail: priorChat,
+        main: columns(
+          140,
+          dh("Lists") +
+            list(
+              [
+                row({ ic: "🛒", t: "Groceries", s: "6 items" }),
+                row({ ic: "🎒", t: "Packing — Tahoe", s: "12 items" }),
+              ],
+              "llist",
+            ),
+          '<div class="detail" data-k="ldetail"><p class="empty">Pick a list.</p></div>',
+        ),
+      }),
+    async run(k) {
+      k.step(0);
+      await ask(k, SHOP_ASK);
+      await shopTools(k, "d-chat");
+      k.step(2);
+      await addSelected(k, "llist", row({ ic: "🍛", t: "Tikka masala shopping", s: "7 items" }));
+      await k.fadeSwap(
+        "ldetail",
+        dh("Tikka masala shopping", "<small>7 items</small>") + list(shopRows()),
+      );
+      for (const item of ["si0", "si1"]) {
+        await k.click(`${item}-ck`);
+        k.need(`${item}-ck`).classList.add("on");
+        k.need(item).classList.add("done-t");
+      }
+    },
   },
   {
-    id: "ai-week",
     group: "assistant",
     title: "Plan the week in one ask",
     body: "Bigger asks work too. The assistant breaks one request into steps: it can look things up, add calendar events, write notes and build a single combined list.",
-    variants: [
-      {
-        plat: "desktop",
-        size: [800, 540],
-        steps: [
-          "Ask for the whole plan at once",
-          "It works through each part",
-          "Events, recipes and one list, all in place",
-        ],
-        build: () =>
-          desk({
-            nav: "calendar",
-            rail: "",
-            main: `${dh("Calendar", "<small>Nov 2 – 6</small>")}<div class="week">${WEEK.map(
-              ([day, events], i) =>
-                `<div data-k="day-${i}"><h4>${day} ${i + 2}</h4>${events}</div>`,
-            ).join("")}</div>`,
-          }),
-        async run(k) {
-          k.step(0);
-          await ask(k, WEEK_ASK, 34);
-          k.step(1);
-          await k.tool("d-chat", "Searched the web", "3 searches", 1200);
-          await k.tool("d-chat", "Created 3 notes", "recipes", 700);
-          const adding = k.tool("d-chat", "Added 3 events", "6:30 PM", 900);
-          for (const [i, [day, title]] of DINNERS.entries()) {
-            if (i > 0) await k.sleep(260);
-            void k.grow(k.add(`day-${day}`, ev(title, "6:30 PM", "orange")), 300);
-          }
-          await adding;
-          await k.tool("d-chat", "Created a list", "Dinners this week · 16 items", 800);
-          k.step(2);
-          await k.reply(
-            "d-chat",
-            "Planned 3 dinners at 6:30. The recipes are in Notes, and everything to buy is in <b>Dinners this week</b>.",
-          );
-          await k.sleep(800);
-        },
-      },
+    size: [800, 540],
+    steps: [
+      "Ask for the whole plan at once",
+      "It works through each part",
+      "Events, recipes and one list, all in place",
     ],
+    build: () =>
+      desk({
+        nav: "calendar",
+        rail: "",
+        main: `${dh("Calendar", "<small>Nov 2 – 6</small>")}<div class="week">${WEEK.map(
+          ([day, events], i) => `<div data-k="day-${i}"><h4>${day} ${i + 2}</h4>${events}</div>`,
+        ).join("")}</div>`,
+      }),
+    async run(k) {
+      k.step(0);
+      await ask(k, WEEK_ASK, 34);
+      k.step(1);
+      await k.tool("d-chat", "Searched the web", "3 searches", 1200);
+      await k.tool("d-chat", "Created 3 notes", "recipes", 700);
+      const adding = k.tool("d-chat", "Added 3 events", "6:30 PM", 900);
+      for (const [i, [day, title]] of DINNERS.entries()) {
+        if (i > 0) await k.sleep(260);
+        void k.grow(k.add(`day-${day}`, ev(title, "6:30 PM", "orange")), 300);
+      }
+      await adding;
+      await k.tool("d-chat", "Created a list", "Dinners this week · 16 items", 800);
+      k.step(2);
+      await k.reply(
+        "d-chat",
+        "Planned 3 dinners at 6:30. The recipes are in Notes, and everything to buy is in <b>Dinners this week</b>.",
+      );
+      await k.sleep(800);
+    },
   },
-);
+];

@@ -1,7 +1,7 @@
 // A connected calendar, and the key that the user's devices share.
 
 import { btn, deskBody, deskFrame, dh, icon, large, phone, slab, tint } from "../mockup.ts";
-import { TIPS } from "../tips.ts";
+import type { Tip } from "../tips.ts";
 
 const box = (key: string, x: number, y: number, w: number, h: number, inner: string) =>
   `<div class="box" data-k="${key}" style="left:${x}px;top:${y}px;width:${w}px;height:${h}px">${inner}</div>`;
@@ -29,157 +29,145 @@ const CARDS = () =>
     ["Renew passport", "Call Mom"].map((todo) => `<div class="todo-line"><i></i>${todo}</div>`),
   );
 
-TIPS.add(
+export const DEVICE_TIPS: Tip[] = [
   {
-    id: "cal-connect",
     group: "time",
     title: "Your calendars on every device",
     body: "Connect Google Calendar once and its events show on all your devices. To change those events from a device, connect Google there too; until then they're view-only. iPhone calendars can be shown too, turned on per workspace in Settings → Calendar.",
-    variants: [
-      {
-        plat: "how",
-        size: [800, 560],
-        steps: [
-          "Connect Google Calendar on one device",
-          "Its events reach all your devices, encrypted",
-          "Elsewhere they're view-only until you connect there too",
-        ],
-        build: () =>
-          line("l1", 330, 80, 160, 128) +
-          line("l2", 320, 320, 150, 0) +
-          box("g", 330, 30, 140, 70, '<div class="tile centre"><b>📅 Google</b></div>') +
-          box(
-            "ph",
-            120,
-            170,
-            200,
-            300,
-            `<div class="tile" style="border-radius:24px"><b>Your phone</b>
+    size: [800, 560],
+    steps: [
+      "Connect Google Calendar on one device",
+      "Its events reach all your devices, encrypted",
+      "Elsewhere they're view-only until you connect there too",
+    ],
+    build: () =>
+      line("l1", 330, 80, 160, 128) +
+      line("l2", 320, 320, 150, 0) +
+      box("g", 330, 30, 140, 70, '<div class="tile centre"><b>📅 Google</b></div>') +
+      box(
+        "ph",
+        120,
+        170,
+        200,
+        300,
+        `<div class="tile" style="border-radius:24px"><b>Your phone</b>
              <p class="conn" data-k="ph-conn">Google Calendar · not connected</p>
              <div data-k="ph-ev" style="opacity:0">${miniEvents("pe", true)}</div></div>`,
-          ) +
-          box(
-            "lt",
-            470,
-            200,
-            250,
-            240,
-            `<div class="tile" style="height:200px;border-radius:12px"><b>Your laptop</b>
+      ) +
+      box(
+        "lt",
+        470,
+        200,
+        250,
+        240,
+        `<div class="tile" style="height:200px;border-radius:12px"><b>Your laptop</b>
              <p class="conn" data-k="lt-conn">Google Calendar · not connected here</p>
              <div data-k="lt-ev" style="opacity:0">${miniEvents("le", false)}</div></div>
              <i class="laptop-foot"></i>`,
-          ),
-        async run(k) {
-          const fadeIn = (key: string, ms: number) => k.to(key, { opacity: [0, 1] }, ms);
-          const connected = (key: string, text: string) => {
-            k.need(key).innerHTML = `<span class="good">● ${text}</span>`;
-          };
-          k.step(0);
-          await k.click("ph-conn");
-          connected("ph-conn", "Google Calendar · connected");
-          await fadeIn("l1", 300);
-          await fadeIn("ph-ev", 400);
-          await k.sleep(500);
+      ),
+    async run(k) {
+      const fadeIn = (key: string, ms: number) => k.to(key, { opacity: [0, 1] }, ms);
+      const connected = (key: string, text: string) => {
+        k.need(key).innerHTML = `<span class="good">● ${text}</span>`;
+      };
+      k.step(0);
+      await k.click("ph-conn");
+      connected("ph-conn", "Google Calendar · connected");
+      await fadeIn("l1", 300);
+      await fadeIn("ph-ev", 400);
+      await k.sleep(500);
 
-          k.step(1);
-          await fadeIn("l2", 300);
-          const packet = k.add(
-            k.run.scene,
-            `<div class="packet" style="left:310px;top:300px">${icon("lock")} 2 events</div>`,
-          );
-          await k.to(packet, { transform: ["none", "translateX(150px)"] }, 1000, "ease-in-out");
-          packet.remove();
-          await fadeIn("lt-ev", 400);
-          await k.sleep(600);
+      k.step(1);
+      await fadeIn("l2", 300);
+      const packet = k.add(
+        k.run.scene,
+        `<div class="packet" style="left:310px;top:300px">${icon("lock")} 2 events</div>`,
+      );
+      await k.to(packet, { transform: ["none", "translateX(150px)"] }, 1000, "ease-in-out");
+      packet.remove();
+      await fadeIn("lt-ev", 400);
+      await k.sleep(600);
 
-          k.step(2);
-          await k.all(k.pulse("le-lock"), k.flash("lt-conn"));
-          await k.sleep(600);
-          await k.click("lt-conn");
-          connected("lt-conn", "Google Calendar · connected here");
-          for (const lock of k.$$(".ev-lock", k.need("le"))) lock.style.opacity = "0";
-          await k.to("lt-ev", { opacity: [0.4, 1] }, 400);
-        },
-      },
-    ],
+      k.step(2);
+      await k.all(k.pulse("le-lock"), k.flash("lt-conn"));
+      await k.sleep(600);
+      await k.click("lt-conn");
+      connected("lt-conn", "Google Calendar · connected here");
+      for (const lock of k.$$(".ev-lock", k.need("le"))) lock.style.opacity = "0";
+      await k.to("lt-ev", { opacity: [0.4, 1] }, 400);
+    },
   },
   {
-    id: "dev-approve",
     group: "devices",
     title: "Signing in on a new computer",
     body: "Your data is locked with a key that only your devices hold. Sign in on a new computer and it asks one of your other devices for the key. Check the fingerprint matches, send the key, and the new computer unlocks.",
-    variants: [
-      {
-        plat: "both",
-        size: [880, 600],
-        steps: [
-          "Sign in on the new computer",
-          "Your phone asks: send it the key?",
-          "Check the fingerprint matches, then Send the key",
-          "The computer unlocks with all your data",
-        ],
-        build: () =>
-          deskFrame(
-            { x: 20, y: 70, w: 620, h: 470 },
-            `<div class="gate" data-k="gate"><i class="mark"></i><h1>Welcome back</h1>
+    size: [880, 600],
+    steps: [
+      "Sign in on the new computer",
+      "Your phone asks: send it the key?",
+      "Check the fingerprint matches, then Send the key",
+      "The computer unlocks with all your data",
+    ],
+    build: () =>
+      deskFrame(
+        { x: 20, y: 70, w: 620, h: 470 },
+        `<div class="gate" data-k="gate"><i class="mark"></i><h1>Welcome back</h1>
              <div class="gate-words" data-k="gmsg">Sign in to your Velmora account.</div>
              <div class="gate-buttons" data-k="gbtns">
                ${btn("Continue with Google", { k: "google", kind: "pri-btn", wide: true })}
                ${btn("Continue with email", { wide: true })}</div></div>`,
-          ) +
-          phone({
-            x: 600,
-            y: 40,
-            page: `${large(GREETING, { sub: TODAY })}<div class="stack">${CARDS()}</div>`,
-          }) +
-          nameTag(600, "Your phone"),
-        async run(k) {
-          k.step(0);
-          await k.click("google");
-          await k.fadeSwap("gbtns", "<p>Signed in as you@example.com</p>");
-          await k.fadeSwap(
-            "gmsg",
-            `<p>This computer needs your key. Approve it on one of your other devices.</p>
+      ) +
+      phone({
+        x: 600,
+        y: 40,
+        page: `${large(GREETING, { sub: TODAY })}<div class="stack">${CARDS()}</div>`,
+      }) +
+      nameTag(600, "Your phone"),
+    async run(k) {
+      k.step(0);
+      await k.click("google");
+      await k.fadeSwap("gbtns", "<p>Signed in as you@example.com</p>");
+      await k.fadeSwap(
+        "gmsg",
+        `<p>This computer needs your key. Approve it on one of your other devices.</p>
              <p>Fingerprint <code>${FINGERPRINT}</code></p>
              <p class="faint">Waiting for your other device…</p>`,
-          );
+      );
 
-          k.step(1);
-          const banner = await k.banner(
-            "p",
-            '<span class="bi">🔑</span><span class="bt"><b>MacBook Air is asking for the key</b><small>Tap to review</small></span>',
-            { k: "vb" },
-          );
-          await k.sleep(400);
-          await k.tap("vb");
-          const sheet = await k.sheet(
-            "p",
-            `<h2>MacBook Air wants your key</h2>
+      k.step(1);
+      const banner = await k.banner(
+        "p",
+        '<span class="bi">🔑</span><span class="bt"><b>MacBook Air is asking for the key</b><small>Tap to review</small></span>',
+        { k: "vb" },
+      );
+      await k.sleep(400);
+      await k.tap("vb");
+      const sheet = await k.sheet(
+        "p",
+        `<h2>MacBook Air wants your key</h2>
              <p><b>MacBook Air</b> signed in to your account and is asking for the key that unlocks your data. Only say yes if that is you, on a device you have.</p>
              <div class="print" data-k="fp"><h4>Fingerprint</h4><b>${FINGERPRINT}</b><small>It should match the one on that device.</small></div>
              ${btn("Send the key", { k: "send", kind: "pri-btn", wide: true })}${btn("Hide until later", { wide: true })}`,
-          );
-          banner.remove();
+      );
+      banner.remove();
 
-          k.step(2);
-          await k.pulse("fp");
-          await k.sleep(400);
-          await k.tap("send");
-          await k.closeOv(sheet);
+      k.step(2);
+      await k.pulse("fp");
+      await k.sleep(400);
+      await k.tap("send");
+      await k.closeOv(sheet);
 
-          k.step(3);
-          await k.fadeSwap(
-            "gmsg",
-            '<p class="good"><b>Key received.</b></p><p>Downloading your data…</p>',
-          );
-          await k.sleep(1000);
-          const body = k.need("d-body");
-          body.innerHTML = deskBody({
-            main: `${dh(GREETING, `<small>${TODAY}</small>`)}<div class="two">${CARDS()}</div>`,
-          });
-          await k.to(body, { opacity: [0, 1] }, 500);
-        },
-      },
-    ],
+      k.step(3);
+      await k.fadeSwap(
+        "gmsg",
+        '<p class="good"><b>Key received.</b></p><p>Downloading your data…</p>',
+      );
+      await k.sleep(1000);
+      const body = k.need("d-body");
+      body.innerHTML = deskBody({
+        main: `${dh(GREETING, `<small>${TODAY}</small>`)}<div class="two">${CARDS()}</div>`,
+      });
+      await k.to(body, { opacity: [0, 1] }, 500);
+    },
   },
-);
+];

@@ -15,7 +15,7 @@ import {
   chips,
   type RowOptions,
 } from "../mockup.ts";
-import { TIPS } from "../tips.ts";
+import type { Tip } from "../tips.ts";
 import type { Kit } from "../verbs.ts";
 
 const PHONE_TAG = ["tint", "green", "red", "orange", "purple", "blue"];
@@ -94,44 +94,36 @@ function tagEntry(tag: string): string {
   return `<div class="nav tag-entry" data-k="dt-${tag}">${grip(`dt-${tag}`)}<i class="tag-dot" style="background:${tagVar(tag, true)}"></i>#${tag}</div>`;
 }
 
-TIPS.add({
-  id: "todo-tag-order",
+export const TAG_ORDER: Tip = {
   group: "todos",
   title: "Choose which tag comes first",
-  body: "Your tag order decides which section comes first, on the To-dos screen and on Today. Drag tags into the order you want. It follows you to your other devices; people you share with keep their own order.",
-  variants: [
-    {
-      plat: "both",
-      size: [880, 600],
-      body: "On the computer, the tags in the To-dos sidebar are listed in your order: drag one to move it. Your phone follows a moment later, and Ctrl+Z (⌘Z on a Mac) puts it back.",
-      steps: [
-        "Open To-dos on the computer",
-        "Drag a tag in the sidebar",
-        "Both apps sort by the new order",
-      ],
-      build: () =>
-        desk({
-          x: 20,
-          y: 70,
-          w: 620,
-          h: 470,
-          nav: "todos",
-          side: `<div class="side-tags" data-k="dtags"><hr /><h4>Tags</h4>${Object.keys(TODOS).map(tagEntry).join("")}</div>`,
-          main:
-            dh("To-dos", `<div class="modes">${seg(MODES, "List")}</div>`) + orderSecs("d", true),
-        }) +
-        phone({
-          x: 600,
-          y: 40,
-          tab: "todos",
-          tabs: ["today", "calendar", "chat", "todos"],
-          page: todosHead({ work: 2, home: 2, car: 1 }) + orderSecs(),
-        }) +
-        '<div class="tag" style="left:600px">Your phone</div>',
-      run: dragTag,
-    },
+  body: "On the computer, the tags in the To-dos sidebar are listed in your order: drag one to move it. Your phone follows a moment later, and Ctrl+Z (⌘Z on a Mac) puts it back.",
+  size: [880, 600],
+  steps: [
+    "Open To-dos on the computer",
+    "Drag a tag in the sidebar",
+    "Both apps sort by the new order",
   ],
-});
+  build: () =>
+    desk({
+      x: 20,
+      y: 70,
+      w: 620,
+      h: 470,
+      nav: "todos",
+      side: `<div class="side-tags" data-k="dtags"><hr /><h4>Tags</h4>${Object.keys(TODOS).map(tagEntry).join("")}</div>`,
+      main: dh("To-dos", `<div class="modes">${seg(MODES, "List")}</div>`) + orderSecs("d", true),
+    }) +
+    phone({
+      x: 600,
+      y: 40,
+      tab: "todos",
+      tabs: ["today", "calendar", "chat", "todos"],
+      page: todosHead({ work: 2, home: 2, car: 1 }) + orderSecs(),
+    }) +
+    '<div class="tag" style="left:600px">Your phone</div>',
+  run: dragTag,
+};
 
 async function dragTag(k: Kit): Promise<void> {
   k.step(0);

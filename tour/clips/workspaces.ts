@@ -2,7 +2,7 @@
 // somebody, and who can read what is in it.
 
 import type { Point } from "../run.ts";
-import { TIPS } from "../tips.ts";
+import type { Tip } from "../tips.ts";
 import type { Kit } from "../verbs.ts";
 import { btn, desk, dh, field, icon, large, list, phone, pill, row, sec, slab } from "../mockup.ts";
 
@@ -82,16 +82,18 @@ async function deskInvite(k: Kit, address: string): Promise<void> {
   await k.grow("mm-note");
 }
 
-const what = {
-  plat: "desktop" as const,
-  size: [800, 540] as [number, number],
+const what: Tip = {
+  group: "workspaces",
+  title: "One app, separate workspaces",
+  body: "A workspace is its own set of notes, to-dos, lists, calendar and timers. Keep home and work apart, or share one with your family.",
+  size: [800, 540],
   steps: [
     "Click the workspace name at the top of the sidebar",
     "Pick another workspace",
     "The whole app switches to it",
   ],
   build: () => desk({ main: homeMain("personal") }) + wsMenu(),
-  async run(k: Kit) {
+  async run(k) {
     k.step(0);
     await openMenu(k);
 
@@ -119,9 +121,11 @@ const what = {
 
 const ICONS = ["📁", "🏠", "💼", "👪", "✈️", "🎨", "🎒"];
 
-const create = {
-  plat: "desktop" as const,
-  size: [800, 540] as [number, number],
+const create: Tip = {
+  group: "workspaces",
+  title: "Start a shared workspace",
+  body: "New workspaces are shared by default, ready for the people you add. Turn Share with others off to keep one to yourself. You can switch a workspace between shared and private later.",
+  size: [800, 540],
   steps: [
     "Open the workspace menu and choose New workspace",
     "Name it and pick an icon",
@@ -139,7 +143,7 @@ const create = {
       <div class="tick"><i></i>Password-protect (encrypt this workspace at rest)</div>
       <div class="foot">${btn("Cancel")}${btn("Create &amp; switch", { k: "cm-go", kind: "pri-btn" })}</div>
     </div></div>`,
-  async run(k: Kit) {
+  async run(k) {
     k.step(0);
     await openMenu(k);
     k.need("wm-new").classList.add("hl");
@@ -205,10 +209,11 @@ const inviteePage = () =>
   ]) +
   '<p class="foot-note">Each workspace holds one account’s data. Signing in as someone else opens their own workspace instead of mixing the two.</p>';
 
-const invite = {
-  plat: "both" as const,
-  size: [880, 600] as [number, number],
+const invite: Tip = {
+  group: "workspaces",
+  title: "Invite someone into a workspace",
   body: "On the computer, Members… in the workspace menu lists who's in and takes an email to invite. They accept on their own device, and your computer lets them in.",
+  size: [880, 600],
   steps: [
     "Workspace menu → 👥 Members…",
     "Type their email and click Invite",
@@ -225,7 +230,7 @@ const invite = {
       `<div class="tag" style="left:600px">${INVITEE}'s phone</div>`
     );
   },
-  async run(k: Kit) {
+  async run(k) {
     k.step(0);
     await openMenu(k);
     highlight(k, "family", "members");
@@ -290,9 +295,11 @@ function deviceNode(k: string, device: "phone" | "laptop", at: Point, label: str
     <b>${label}</b></div>`;
 }
 
-const privacy = {
-  plat: "how" as const,
-  size: [800, 560] as [number, number],
+const privacy: Tip = {
+  group: "workspaces",
+  title: "Who can see a shared workspace",
+  body: "Everything in a workspace is encrypted on your devices before it goes anywhere. Members' devices hold the key; Velmora's server only passes locked data along. Remove someone and the key changes. They keep a private copy of what was there up to then, and nothing after.",
+  size: [800, 560],
   steps: [
     "Your device locks each change before it leaves",
     "The server only ever passes locked data along",
@@ -309,7 +316,7 @@ const privacy = {
     <p class="caption" data-k="cap" style="left:${SERVER.x - 90}px;top:${SERVER.y + 62}px;width:180px;opacity:0">Sees only locked data. It has no key.</p>
     <div class="packet purple hid" data-k="copy" style="left:${SECOND.x - 95}px;top:${SECOND.y - 62}px">📁 Family (private copy) · up to now</div>
     <p class="caption heading" style="left:250px;top:24px;width:300px">👪 Family workspace</p>`,
-  async run(k: Kit) {
+  async run(k) {
     /** Places the packet so that its centre is at the point. */
     const packet = (face: string, at: Point) => {
       const element = k.add(k.run.scene, `<div class="packet">${face}</div>`);
@@ -402,33 +409,4 @@ const privacy = {
   },
 };
 
-TIPS.add(
-  {
-    id: "ws-what",
-    group: "workspaces",
-    title: "One app, separate workspaces",
-    body: "A workspace is its own set of notes, to-dos, lists, calendar and timers. Keep home and work apart, or share one with your family.",
-    variants: [what],
-  },
-  {
-    id: "ws-create",
-    group: "workspaces",
-    title: "Start a shared workspace",
-    body: "New workspaces are shared by default, ready for the people you add. Turn Share with others off to keep one to yourself. You can switch a workspace between shared and private later.",
-    variants: [create],
-  },
-  {
-    id: "ws-invite",
-    group: "workspaces",
-    title: "Invite someone into a workspace",
-    body: "Add people by email. They accept on their own device, your device lets them in, and from then on you both see and edit everything in that workspace.",
-    variants: [invite],
-  },
-  {
-    id: "ws-private",
-    group: "workspaces",
-    title: "Who can see a shared workspace",
-    body: "Everything in a workspace is encrypted on your devices before it goes anywhere. Members' devices hold the key; Velmora's server only passes locked data along. Remove someone and the key changes. They keep a private copy of what was there up to then, and nothing after.",
-    variants: [privacy],
-  },
-);
+export const WORKSPACE_TIPS = [what, create, invite, privacy];
