@@ -10,8 +10,7 @@ import { fitLabels } from "./wheel.ts";
 
 export interface TourOptions {
   first: boolean;
-  /** When absent, the page follows the system's setting. */
-  dark?: boolean;
+  dark: boolean;
   onDone: () => void;
 }
 
@@ -23,9 +22,8 @@ const wantsReducedMotion = matchMedia("(prefers-reduced-motion: reduce)").matche
 
 export function tour(root: HTMLElement, tips: Tip[], { first, dark, onDone }: TourOptions): void {
   const page = document.documentElement;
-  if (dark !== undefined) page.dataset.theme = dark ? "dark" : "light";
-  page.style.setProperty("--grain-light", grainTile(false));
-  page.style.setProperty("--grain-dark", grainTile(true));
+  page.style.colorScheme = dark ? "dark" : "light";
+  page.style.setProperty("--grain", grainTile(dark));
 
   root.innerHTML = pageMarkup(tips, first);
   const part = (name: string) => root.querySelector(`.${name}`) as HTMLElement;

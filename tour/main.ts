@@ -13,10 +13,9 @@ import "./mockup.css";
 const root = document.getElementById("tour");
 if (root) {
   const query = new URLSearchParams(location.search);
-  const dark = query.get("dark");
   tour(root, [...WORKSPACE_TIPS, ...ASSISTANT_TIPS, TAG_ORDER, ...DEVICE_TIPS], {
     first: query.get("first") === "1",
-    ...(dark !== null && { dark: dark === "1" }),
+    dark: query.get("dark") === "1",
     onDone: () => parent.postMessage({ type: TOUR_DONE }, "*"),
   });
 }
