@@ -20,31 +20,19 @@ export function esc(text: string): string {
 
 interface PhoneOptions {
   k?: string;
-  x?: number;
-  y?: number;
+  x: number;
+  y: number;
   tab?: Space;
-  page?: string | null;
-  composer?: boolean;
-  tabs?: boolean | Space[];
-  name?: string;
-  pgk?: string;
+  page: string;
+  tabs?: Space[];
 }
 
 export function phone(options: PhoneOptions): string {
-  const { k = "p", x = 75, y = 20, tab = "today", page = "", composer: asks = true } = options;
-  const { tabs = true, name, pgk } = options;
-  const bottom = tabs === false ? 0 : asks ? 102 : 56;
-  const bars =
-    tabs === false
-      ? ""
-      : (asks ? composer(k) : "") + tabbar(k, tab, Array.isArray(tabs) ? tabs : undefined);
+  const { k = "p", x, y, tab = "today", page, tabs } = options;
   return `<div class="phone" style="left:${x}px;top:${y}px"${key(k)}>
-    ${name ? `<span class="phone-name">${name}</span>` : ""}
     <div class="screen"${part(k, "scr")}>
-      <div class="pages" style="bottom:${bottom}px"${part(k, "pages")}>
-        ${page === null ? "" : `<div class="page"${key(pgk)}>${page}</div>`}
-      </div>
-      ${bars}
+      <div class="pages"${part(k, "pages")}><div class="page">${page}</div></div>
+      ${composer(k)}${tabbar(k, tab, tabs)}
       <i class="island"></i>${status()}<i class="home-bar"></i>
     </div>
   </div>`;
@@ -66,10 +54,10 @@ function askField(k: string): string {
 function tabbar(
   k: string,
   on: Space,
-  tabs: (Space | "more")[] = ["today", "calendar", "chat", "notes"],
+  tabs: Space[] = ["today", "calendar", "chat", "notes"],
 ): string {
   const chain = chainOf(tabs);
-  const lit = Math.max(0, chain.indexOf(on));
+  const lit = chain.indexOf(on);
   const stops = chain.map(
     (space, i) =>
       `<div class="stop" style="${stopCss(lit, chain.length, i)}"${part(k, `tab-${space}`)}>` +
@@ -81,14 +69,13 @@ function tabbar(
 
 export function large(
   title: string,
-  { sub = "", right = "", k }: { sub?: string; right?: string; k?: string } = {},
+  { sub = "", right = "" }: { sub?: string; right?: string } = {},
 ): string {
-  return `<div class="large"${key(k)}><div><h2>${title}</h2>${sub && `<small>${sub}</small>`}</div>${right}</div>`;
+  return `<div class="large"><div><h2>${title}</h2>${sub && `<small>${sub}</small>`}</div>${right}</div>`;
 }
 
-export function nb(inner: string, k?: string, cls = ""): string {
-  const content = inner.startsWith("<") ? inner : icon(inner) || inner;
-  return `<span class="nb ${cls}"${key(k)}>${content}</span>`;
+export function nb(name: string, k: string, cls: string): string {
+  return `<span class="nb ${cls}"${key(k)}>${icon(name)}</span>`;
 }
 
 export function sec(t: string, { k, right = "" }: { k?: string; right?: string } = {}): string {
@@ -108,22 +95,21 @@ export interface RowOptions {
   chev?: boolean;
   check?: boolean;
   pri?: "high" | "med" | "low" | "none";
-  grip?: boolean;
   cls?: string;
 }
 
 export function row(options: RowOptions): string {
-  const { k, t = "", s = "", ic = "", tr = "", chev, check, pri, grip: grips, cls = "" } = options;
+  const { k, t = "", s = "", ic = "", tr = "", chev, check, pri, cls = "" } = options;
   return `<div class="row ${cls}"${key(k)}>
     ${pri ? `<i class="pri ${pri}"></i>` : ""}
     ${check === undefined ? "" : `<i class="ck${check ? " on" : ""}"${part(k, "ck")}></i>`}
     ${ic && `<span class="lead">${ic}</span>`}
     <div class="words"><b>${t}</b>${s && `<small${part(k, "s")}>${s}</small>`}</div>
-    ${tr}${chev ? '<span class="chev">›</span>' : ""}${grips ? grip(k) : ""}
+    ${tr}${chev ? '<span class="chev">›</span>' : ""}
   </div>`;
 }
 
-export function grip(k?: string): string {
+export function grip(k: string): string {
   return `<span class="grip"${part(k, "grip")}>${"<i></i>".repeat(6)}</span>`;
 }
 
@@ -135,15 +121,14 @@ export function chips(items: string[]): string {
   return `<div class="chips">${items.join("")}</div>`;
 }
 
-export function seg(options: string[], on: string, k?: string): string {
+export function seg(options: string[], on: string): string {
   const parts = options.map(
-    (option, i) =>
-      `<span class="${option === on ? "on" : ""}"${part(k, String(i))}>${option}</span>`,
+    (option) => `<span class="${option === on ? "on" : ""}">${option}</span>`,
   );
-  return `<div class="seg"${key(k)}>${parts.join("")}</div>`;
+  return `<div class="seg">${parts.join("")}</div>`;
 }
 
-export type PillKind = "" | "blue" | "green" | "orange" | "red" | "purple";
+export type PillKind = "" | "blue" | "green";
 
 export function pill(t: string, kind: PillKind = "", k?: string): string {
   return `<span class="pill"${kind && tint(kind)}${key(k)}>${t}</span>`;
@@ -156,13 +141,12 @@ export function btn(
   return `<span class="btn ${kind}${wide ? " wide" : ""}"${key(k)}>${t}</span>`;
 }
 
-export function field(ph: string, k?: string, val = ""): string {
-  return `<div class="field"${key(k)}><span class="txt">${val}</span><span class="ph">${ph}</span></div>`;
+export function field(ph: string, k: string): string {
+  return `<div class="field"${key(k)}><span class="txt"></span><span class="ph">${ph}</span></div>`;
 }
 
-export function slab(title: string, hue: string, items: string[], k?: string): string {
-  const lines = items.map((item) => (item.startsWith("<div") ? item : `<div>${item}</div>`));
-  return `<div class="slab"${tint(hue)}${key(k)}><h3>${title}</h3>${lines.join("")}</div>`;
+export function slab(title: string, hue: string, items: string[]): string {
+  return `<div class="slab"${tint(hue)}><h3>${title}</h3>${items.join("")}</div>`;
 }
 
 const DESK_NAV = [
@@ -188,7 +172,6 @@ interface DeskOptions {
   main?: string;
   rail?: string;
   side?: string;
-  title?: string;
 }
 
 export function desk(options: DeskOptions = {}): string {
@@ -198,9 +181,9 @@ export function desk(options: DeskOptions = {}): string {
 
 /** An empty window: the frame and title bar around any content. */
 export function deskFrame(options: DeskOptions, body: string): string {
-  const { k = "d", x = 20, y = 20, w = 760, h = 500, title = "Velmora" } = options;
+  const { k = "d", x = 20, y = 20, w = 760, h = 500 } = options;
   return `<div class="desk" style="left:${x}px;top:${y}px;width:${w}px;height:${h}px"${key(k)}>
-    <div class="title-bar"><i></i><i></i><i></i><span>${title}</span></div>
+    <div class="title-bar"><i></i><i></i><i></i><span>Velmora</span></div>
     <div class="desk-body"${part(k, "body")}>${body}</div>
   </div>`;
 }

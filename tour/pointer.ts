@@ -1,7 +1,7 @@
 // The pointer of a clip. Taps and clicks only leave a raindrop where they land, after the time that
 // an eye needs to get there. The pointer itself is only visible while it drags something.
 
-import { EASE, type Ease, type Run, type Spot } from "./run.ts";
+import { EASE, type Run, type Spot } from "./run.ts";
 
 const SHAPES = {
   finger: "",
@@ -11,19 +11,11 @@ const SHAPES = {
 const DROPS = { finger: { splash: 30, ring: 74 }, cursor: { splash: 22, ring: 52 } };
 const RING_EASE = "cubic-bezier(.25,.6,.35,1)";
 
-export interface TapOptions {
-  /** The pause before the tap lands. When absent, it depends on the distance. */
-  ms?: number;
-  after?: number;
-}
-
 export class Pointer {
   readonly run: Run;
   readonly kind: "finger" | "cursor";
   x: number | undefined;
   y: number | undefined;
-  shown = false;
-  down = false;
   readonly #element: HTMLElement;
 
   constructor(run: Run, kind: "finger" | "cursor") {
@@ -44,65 +36,50 @@ export class Pointer {
   async show(spot: Spot): Promise<void> {
     const { x, y } = this.run.pt(spot);
     this.place(x, y);
-    this.#mark("shown", true);
-    await this.run.sleep(220);
+    this.#element.classList.add("show");
+    await this.run.sleep(380);
   }
 
   async hide(): Promise<void> {
-    this.#mark("down", false);
-    if (!this.shown) return;
-    this.#mark("shown", false);
+    this.#element.classList.remove("show");
     await this.run.sleep(200);
   }
 
-  /** A pointer that isn't pressed just appears there. */
-  async move(
-    spot: Spot,
-    ms?: number,
-    onMove: (x: number, y: number, eased: number) => void = () => {},
-    ease: Ease = EASE.inout,
-  ): Promise<void> {
-    if (!this.down) {
-      if (this.shown) await this.hide();
-      await this.show(spot);
-      return this.run.sleep(160);
-    }
-    const [fromX, fromY] = [this.x ?? 0, this.y ?? 0];
-    const target = this.run.pt(spot);
-    const way = Math.hypot(target.x - fromX, target.y - fromY);
-    await this.run.tween(
-      ms ?? clamp(way * 2.2, 260, 900),
-      (eased) => {
-        const x = fromX + (target.x - fromX) * eased;
-        const y = fromY + (target.y - fromY) * eased;
-        this.place(x, y);
-        onMove(x, y, eased);
-      },
-      ease,
-    );
-  }
-
   async press(): Promise<void> {
-    this.#mark("down", true);
+    this.#element.classList.add("down");
     await this.run.sleep(120);
   }
 
   async release(): Promise<void> {
-    this.#mark("down", false);
+    this.#element.classList.remove("down");
     await this.run.sleep(80);
   }
 
-  async tap(spot?: Spot | null, { ms, after = 200 }: TapOptions = {}): Promise<void> {
-    if (this.shown) await this.hide();
-    const target = spot ? this.run.pt(spot) : { x: this.x ?? 0, y: this.y ?? 0 };
+  async move(spot: Spot, ms: number, onMove: (x: number, y: number) => void): Promise<void> {
+    const { x: fromX = 0, y: fromY = 0 } = this;
+    const target = this.run.pt(spot);
+    await this.run.tween(
+      ms,
+      (eased) => {
+        const x = fromX + (target.x - fromX) * eased;
+        const y = fromY + (target.y - fromY) * eased;
+        this.place(x, y);
+        onMove(x, y);
+      },
+      EASE.inout,
+    );
+  }
+
+  async tap(spot: Spot): Promise<void> {
+    const target = this.run.pt(spot);
     const way =
       this.x === undefined || this.y === undefined
         ? 400
         : Math.hypot(target.x - this.x, target.y - this.y);
-    await this.run.sleep(ms ?? clamp(way * 1.3, 220, 560));
+    await this.run.sleep(Math.min(560, Math.max(220, way * 1.3)));
     this.place(target.x, target.y);
     this.drop(target.x, target.y);
-    await this.run.sleep(after);
+    await this.run.sleep(200);
   }
 
   drop(x: number, y: number): void {
@@ -135,11 +112,6 @@ export class Pointer {
     const remove = () => drop.remove();
     secondRing().then(remove, remove);
   }
-
-  #mark(state: "shown" | "down", isOn: boolean): void {
-    this[state] = isOn;
-    this.#element.classList.toggle(state === "shown" ? "show" : "down", isOn);
-  }
 }
 
 function ripple(from: number, later: number): Keyframe[] {
@@ -148,8 +120,4 @@ function ripple(from: number, later: number): Keyframe[] {
     { opacity: later, offset: 0.6 },
     { transform: "scale(1)", opacity: 0 },
   ];
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value));
 }

@@ -94,17 +94,15 @@ export class Run {
 
   /** Moves elements through keyframes. They keep the state of the last one. */
   to(
-    target: Element | Element[] | null | undefined,
+    target: Element | Element[],
     keyframes: Keyframe[] | PropertyIndexedKeyframes,
     ms = 420,
     easing = CSS_EASE,
   ): Promise<void> {
     if (this.dead) return rejected();
-    const elements = target ? [target].flat() : [];
-    if (elements.length === 0) return Promise.resolve();
 
     const duration = Math.max(1, ms);
-    const animations = elements.map((element) => {
+    const animations = [target].flat().map((element) => {
       const animation = element.animate(keyframes, { duration, easing, fill: "forwards" });
       animation.pause();
       animation.currentTime = 0;
@@ -163,10 +161,7 @@ export class Run {
     return Number(this.scene.dataset.scale) || 1;
   }
 
-  $(key: string): HTMLElement | null;
-  $<Other>(other: Other): Other;
-  $(key: unknown): unknown {
-    if (typeof key !== "string") return key;
+  $(key: string): HTMLElement | null {
     return this.scene.querySelector(`[data-k="${CSS.escape(key)}"]`);
   }
 

@@ -2,17 +2,17 @@
 // screens change. They have no timing of their own: all waiting uses the clock of the pass.
 
 import { a, tool as toolLine, u } from "./mockup.ts";
-import { Pointer, type TapOptions } from "./pointer.ts";
+import { Pointer } from "./pointer.ts";
 import { EASE, type Run, type Spot } from "./run.ts";
 
 export type Target = string | HTMLElement;
 
+const WORDS_PER_SECOND = 22;
 const MOVED_DOWN = "translateY(8px) scale(.98)";
 
 export interface MenuOptions {
-  header?: string;
-  options?: { t: string; s?: string; red?: boolean; k?: string }[];
-  cancel?: boolean;
+  header: string;
+  options: { t: string; s?: string; red?: boolean; k?: string }[];
 }
 
 export type Kit = ReturnType<typeof makeKit>;
@@ -21,18 +21,17 @@ export function makeKit(run: Run) {
   const pointers: Partial<Record<"finger" | "cursor", Pointer>> = {};
   const pointer = (kind: "finger" | "cursor") => (pointers[kind] ??= new Pointer(run, kind));
 
-  const $ = (target: Target | null) => (typeof target === "string" ? run.$(target) : target);
   const need = (target: Target): HTMLElement => {
-    const element = $(target);
+    const element = typeof target === "string" ? run.$(target) : target;
     if (!element) throw new Error(`no element [data-k="${target as string}"]`);
     return element;
   };
   const to = (
-    target: Target | Element[] | null,
+    target: Target | Element[],
     keyframes: Keyframe[] | PropertyIndexedKeyframes,
     ms?: number,
     easing?: string,
-  ) => run.to(Array.isArray(target) ? target : $(target), keyframes, ms, easing);
+  ) => run.to(Array.isArray(target) ? target : need(target), keyframes, ms, easing);
 
   const screenOf = (phone: string) => need(`${phone}-scr`);
   const textOf = (target: Target) => {
@@ -40,18 +39,12 @@ export function makeKit(run: Run) {
     return element.querySelector<HTMLElement>(":scope > .txt") ?? element;
   };
 
-  function add(
-    parent: Target,
-    markup: string,
-    place: "beforeend" | "afterbegin" | "before" | "after" = "beforeend",
-  ): HTMLElement {
+  function add(parent: Target, markup: string, isFirst = false): HTMLElement {
     const template = document.createElement("template");
     template.innerHTML = markup.trim();
     const element = template.content.firstElementChild as HTMLElement;
-    const beside = need(parent);
-    if (place === "beforeend") beside.append(element);
-    else if (place === "afterbegin") beside.prepend(element);
-    else beside[place](element);
+    if (isFirst) need(parent).prepend(element);
+    else need(parent).append(element);
     return element;
   }
 
@@ -74,11 +67,11 @@ export function makeKit(run: Run) {
     element.classList.add("hid");
   }
 
-  async function fadeSwap(target: Target, markup: string, ms = 380): Promise<void> {
+  async function fadeSwap(target: Target, markup: string): Promise<void> {
     const element = need(target);
-    await to(element, { opacity: [1, 0] }, ms / 2);
+    await to(element, { opacity: [1, 0] }, 190);
     element.innerHTML = markup;
-    await to(element, { opacity: [0, 1] }, ms / 2);
+    await to(element, { opacity: [0, 1] }, 190);
   }
 
   const heightOf = (element: HTMLElement) => {
@@ -104,16 +97,15 @@ export function makeKit(run: Run) {
     });
   }
 
-  async function collapse(target: Target, ms = 320, remove = true): Promise<void> {
+  async function collapse(target: Target, ms: number): Promise<void> {
     const element = need(target);
     const full = heightOf(element);
     element.style.overflow = "hidden";
     await to(element, [full, { ...FLAT, borderTopWidth: "0px" }], ms);
-    if (remove) element.remove();
-    else element.classList.add("hid");
+    element.classList.add("hid");
   }
 
-  async function flash(target: Target, colour = "var(--a-orange-bg)", ms = 900): Promise<void> {
+  async function flash(target: Target, colour = "var(--a-orange-bg)"): Promise<void> {
     const element = need(target);
     const own = getComputedStyle(element).backgroundColor;
     await borrowing(element, () =>
@@ -124,23 +116,23 @@ export function makeKit(run: Run) {
           { backgroundColor: colour, offset: 0.4 },
           { backgroundColor: own },
         ],
-        ms,
+        900,
         "ease-out",
       ),
     );
   }
 
   /** The element may be placed by a `transform`, so this uses `scale`. */
-  async function pulse(target: Target, ms = 520): Promise<void> {
+  async function pulse(target: Target): Promise<void> {
     const element = need(target);
-    await borrowing(element, () => to(element, { scale: ["1", "1.08", "1"] }, ms, "ease-in-out"));
+    await borrowing(element, () => to(element, { scale: ["1", "1.08", "1"] }, 520, "ease-in-out"));
   }
 
   async function type(
     target: Target,
     text: string,
     { cps = 18, keep = false }: { cps?: number; keep?: boolean } = {},
-  ): Promise<HTMLElement> {
+  ): Promise<void> {
     const field = textOf(target);
     field.classList.add("typing");
     for (const character of text) {
@@ -150,7 +142,6 @@ export function makeKit(run: Run) {
       await run.sleep((1000 / cps) * rhythm);
     }
     if (!keep) field.classList.remove("typing");
-    return field;
   }
 
   function clear(target: Target): void {
@@ -159,7 +150,7 @@ export function makeKit(run: Run) {
     field.classList.remove("typing");
   }
 
-  async function flip(container: Target, change: () => void, ms = 420): Promise<void> {
+  async function flip(container: Target, change: () => void, ms: number): Promise<void> {
     const element = need(container);
     const before = new Map([...element.children].map((child) => [child, boxOf(child)]));
     change();
@@ -191,35 +182,30 @@ export function makeKit(run: Run) {
     return cover;
   }
 
-  function menu(phone: string, options: MenuOptions = {}): Promise<HTMLElement> {
-    const { header, options: entries = [], cancel = true } = options;
-    const rows = entries.map(
+  function menu(phone: string, { header, options }: MenuOptions): Promise<HTMLElement> {
+    const rows = options.map(
       ({ t, s, red, k }) =>
         `<div class="choice${red ? " red" : ""}"${k ? ` data-k="${k}"` : ""}>` +
         `<b>${t}</b>${s ? `<small>${s}</small>` : ""}</div>`,
     );
-    const head = header ? `<div class="menu-head">${header}</div>` : "";
-    const end = cancel
-      ? '<div class="choices"><div class="choice cancel"><b>Cancel</b></div></div>'
-      : "";
     return overlay(
       phone,
-      `<div class="action-menu"><div class="choices">${head}${rows.join("")}</div>${end}</div>`,
+      `<div class="action-menu">
+        <div class="choices"><div class="menu-head">${header}</div>${rows.join("")}</div>
+        <div class="choices"><div class="choice cancel"><b>Cancel</b></div></div></div>`,
       { scrimMs: 260, ms: 340, from: "110%" },
     );
   }
 
-  function sheet(phone: string, markup: string, { k }: { k?: string } = {}): Promise<HTMLElement> {
-    const key = k ? ` data-k="${k}"` : "";
-    return overlay(phone, `<div class="sheet"${key}><i class="grabber"></i>${markup}</div>`, {
+  function sheet(phone: string, markup: string): Promise<HTMLElement> {
+    return overlay(phone, `<div class="sheet"><i class="grabber"></i>${markup}</div>`, {
       scrimMs: 280,
       ms: 420,
       from: "100%",
     });
   }
 
-  async function closeOv(cover?: HTMLElement | null): Promise<void> {
-    if (!cover) return;
+  async function closeOv(cover: HTMLElement): Promise<void> {
     await Promise.all([
       to([cover.children[0] as Element], { opacity: 0 }, 220),
       to([cover.children[1] as Element], { transform: "translateY(110%)" }, 260),
@@ -227,62 +213,43 @@ export function makeKit(run: Run) {
     cover.remove();
   }
 
-  async function banner(
-    phone: string,
-    markup: string,
-    { k }: { k?: string } = {},
-  ): Promise<HTMLElement> {
-    const key = k ? ` data-k="${k}"` : "";
-    const card = add(screenOf(phone), `<div class="banner"${key}>${markup}</div>`);
+  async function banner(phone: string, markup: string, k: string): Promise<HTMLElement> {
+    const card = add(screenOf(phone), `<div class="banner" data-k="${k}">${markup}</div>`);
     await show(card, 380, "translateY(-30px)");
     return card;
   }
 
-  async function say(chat: Target, text: string): Promise<HTMLElement> {
+  async function say(chat: Target, text: string): Promise<void> {
     const message = add(chat, u(text));
     message.style.rotate = "-0.4deg";
     await show(message, 300, "translateY(10px)");
-    return message;
   }
 
-  async function tool(chat: Target, label: string, detail = "", ms = 900): Promise<HTMLElement> {
+  async function tool(chat: Target, label: string, detail: string, ms: number): Promise<void> {
     const line = add(chat, toolLine(label, detail, false));
     await show(line, 240, "translateY(6px)");
     await run.sleep(ms);
     line.classList.add("ok");
     await run.sleep(160);
-    return line;
   }
 
   /** Writes an answer word by word. A bold name is one word, so no tag is cut in half. */
-  async function reply(
-    chat: Target,
-    markup: string,
-    { wps = 22 }: { wps?: number } = {},
-  ): Promise<HTMLElement> {
+  async function reply(chat: Target, markup: string): Promise<void> {
     const message = add(chat, a(""));
     let said = "";
     for (const [piece] of markup.matchAll(/<(\w+)[^>]*>[^<]*<\/\1>|[^\s<]+|\s+/g)) {
       said += piece;
       message.innerHTML = said;
-      if (piece.trim()) await run.sleep(1000 / wps);
+      if (piece.trim()) await run.sleep(1000 / WORDS_PER_SECOND);
     }
-    return message;
   }
 
   return {
     run,
     EASE,
-    get finger() {
-      return pointer("finger");
-    },
     get cursor() {
       return pointer("cursor");
     },
-    $,
-    $$: (selector: string, root: Element = run.scene) => [
-      ...root.querySelectorAll<HTMLElement>(selector),
-    ],
     need,
     sleep: run.sleep.bind(run),
     tween: run.tween.bind(run),
@@ -293,8 +260,8 @@ export function makeKit(run: Run) {
       run.onStep(i);
     },
     pt: run.pt.bind(run),
-    tap: (spot: Spot, options?: TapOptions) => pointer("finger").tap(spot, options),
-    click: (spot: Spot, options?: TapOptions) => pointer("cursor").tap(spot, options),
+    tap: (spot: Spot) => pointer("finger").tap(spot),
+    click: (spot: Spot) => pointer("cursor").tap(spot),
     add,
     show,
     hide,

@@ -88,7 +88,7 @@ async function shopTools(k: Kit, chat: string): Promise<void> {
 
 /** Adds a selected row at the top of a list. */
 async function addSelected(k: Kit, listKey: string, markup: string): Promise<void> {
-  const added = k.add(listKey, markup, "afterbegin");
+  const added = k.add(listKey, markup, true);
   added.classList.add("selected");
   await k.grow(added);
 }

@@ -93,7 +93,8 @@ export const DEVICE_TIPS: Tip[] = [
       await k.sleep(600);
       await k.click("lt-conn");
       connected("lt-conn", "Google Calendar · connected here");
-      for (const lock of k.$$(".ev-lock", k.need("le"))) lock.style.opacity = "0";
+      for (const lock of k.need("le").querySelectorAll<HTMLElement>(".ev-lock"))
+        lock.style.opacity = "0";
       await k.to("lt-ev", { opacity: [0.4, 1] }, 400);
     },
   },
@@ -138,7 +139,7 @@ export const DEVICE_TIPS: Tip[] = [
       const banner = await k.banner(
         "p",
         '<span class="bi">🔑</span><span class="bt"><b>MacBook Air is asking for the key</b><small>Tap to review</small></span>',
-        { k: "vb" },
+        "vb",
       );
       await k.sleep(400);
       await k.tap("vb");

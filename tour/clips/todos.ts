@@ -133,7 +133,7 @@ async function dragTag(k: Kit): Promise<void> {
   const [home, work] = [k.need("dt-home"), k.need("dt-work")];
   const height = home.getBoundingClientRect().height / k.run.scale();
   const { cursor } = k;
-  await cursor.move("dt-home-grip");
+  await cursor.show("dt-home-grip");
   await cursor.press();
   home.style.zIndex = "2";
   await k.to(home, { boxShadow: "var(--a-lift)", backgroundColor: "var(--a-card)" }, 140);

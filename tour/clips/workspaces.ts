@@ -265,7 +265,7 @@ const invite: Tip = {
     const member = k.add("mm-list", row({ t: INVITEE_ADDRESS, tr: pill("Member") }));
     await k.grow(member);
     await k.flash(member, "var(--a-green-bg)");
-    await k.collapse("s-inv", 300, false);
+    await k.collapse("s-inv", 300);
     const joined = k.add(
       "s-list",
       row({ ic: "👪", t: "Family", s: "Shared with you · Not password-protected", chev: true }),
