@@ -67,19 +67,8 @@ export interface SharedWorkspacesDeps {
   onError: OnError;
 }
 
-class NestedSharingError extends Error {
-  readonly owned: string[];
-  readonly received: string[];
-
-  constructor(owned: string[], received: string[]) {
-    super(
-      "This workspace has shared folders, lists or tags. Stop sharing those — and remove anything shared with you here — before sharing the whole workspace.",
-    );
-    this.name = "NestedSharingError";
-    this.owned = owned;
-    this.received = received;
-  }
-}
+const HAS_SHARED_ITEMS =
+  "This workspace has shared folders, lists or tags. Stop sharing those — and remove anything shared with you here — before sharing the whole workspace.";
 
 export interface IncomingWorkspaceInvite extends WorkspaceInvite {
   fromAccount: string;
@@ -586,19 +575,20 @@ export class SharedWorkspaces {
     const { transport } = this.#deps;
     const shares = engine.perItemShares();
     const owned = shares.owned.filter((id) => !isItemDeleted(engine, id));
-    const received = shares.received.filter((id) => !isReceivedGone(engine, id));
+    if (shares.received.some((id) => !isReceivedGone(engine, id)))
+      throw new Error(HAS_SHARED_ITEMS);
     const invites = owned.length > 0 ? await transport.listOutgoingInvites() : [];
     const invited = new Set(
       invites
         .filter(({ status }) => status === "pending")
         .map(({ payload }) => recordOf(payload).collectionId),
     );
-    const live: string[] = [];
     for (const id of owned) {
       const grants = invited.has(id) ? [] : await transport.listGrants(id).catch(() => []);
-      if (invited.has(id) || grants.some(({ status }) => status === "active")) live.push(id);
+      if (invited.has(id) || grants.some(({ status }) => status === "active")) {
+        throw new Error(HAS_SHARED_ITEMS);
+      }
     }
-    if (live.length > 0 || received.length > 0) throw new NestedSharingError(live, received);
     // The shared items were deleted, so no screen lets the user stop sharing them.
     for (const id of shares.received) await engine.leaveCollection(id);
     for (const id of shares.owned.filter((one) => !owned.includes(one))) {

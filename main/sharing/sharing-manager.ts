@@ -56,22 +56,6 @@ export interface SharingManagerOptions {
   requireOwnKey: () => Promise<void>;
 }
 
-class WorkspaceSharedError extends Error {
-  constructor() {
-    super("Everything in a shared workspace is already shared with its members.");
-    this.name = "WorkspaceSharedError";
-  }
-}
-
-class AcceptIntoSharedWorkspaceError extends Error {
-  constructor() {
-    super(
-      "You can't accept shared items into a shared workspace. Switch to a private workspace, then accept it there.",
-    );
-    this.name = "AcceptIntoSharedWorkspaceError";
-  }
-}
-
 /** What this device knows about an invite. Unlike the document, other people can't change this. */
 interface Memo {
   collectionId: string;
@@ -91,6 +75,9 @@ interface Memo {
 /** The value of an `ended:` memo until the user has read the notice. The engine sets it, too. */
 const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
+const ALL_IS_SHARED = "Everything in a shared workspace is already shared with its members.";
+const ACCEPT_ELSEWHERE =
+  "You can't accept shared items into a shared workspace. Switch to a private workspace, then accept it there.";
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
 
 export const CANNOT_SYNC = "This device can't sync just now. Try again.";
@@ -295,7 +282,7 @@ export class SharingManager {
   /** The shared documents arrive when a device of the owner has let this account in. */
   async acceptInvite(id: string): Promise<void> {
     const { transport, engine, workspaceId, isWorkspaceShared, guests, readList } = this.#options;
-    if (isWorkspaceShared()) throw new AcceptIntoSharedWorkspaceError();
+    if (isWorkspaceShared()) throw new Error(ACCEPT_ELSEWHERE);
     const invite = (await transport.listIncomingInvites()).find((one) => one.id === id);
     const { collectionId } = recordOf(invite?.payload);
     if (typeof collectionId === "string") {
@@ -466,7 +453,7 @@ export class SharingManager {
   }
 
   #refuseWhereAllIsShared(): void {
-    if (this.#options.isWorkspaceShared()) throw new WorkspaceSharedError();
+    if (this.#options.isWorkspaceShared()) throw new Error(ALL_IS_SHARED);
   }
 
   // Shares
