@@ -20,8 +20,7 @@ const tree = () =>
     .sort();
 
 test("a folder comes with all below it, each item once", () => {
-  const { copied, rootIds } = copyDocuments(source, ["one", "trip", "gone", "trip"], target);
-  expect([copied, rootIds.map((id) => target.get(id)!.title)]).toEqual([4, ["Trip"]]);
+  expect(copyDocuments(source, ["one", "trip", "gone", "trip"], target).copied).toBe(4);
   expect(tree()).toEqual([
     ["Days", "Trip"],
     ["One", "Days"],
@@ -52,8 +51,9 @@ test("an item out of a folder lands at the top, and nobody is shared in", () => 
 test("a repeating to-do goes on in a series of its own", () => {
   const data = { status: "open", recur: { freq: "daily" }, seriesId: "rent" };
   source.create({ id: "rent:2024-01-02", type: "todo", title: "Rent", data });
-  const [id] = copyDocuments(source, ["rent:2024-01-02"], target).rootIds;
-  expect(target.get(id!)!.data).toEqual({ ...data, seriesId: id });
+  copyDocuments(source, ["rent:2024-01-02"], target);
+  const [copy] = target.list();
+  expect(copy!.data).toEqual({ ...data, seriesId: copy!.id });
 });
 
 test("a copy that fails half-way leaves nothing behind", () => {

@@ -6,17 +6,11 @@ import { rulesOf } from "../../shared/document-types.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
 
-export interface CopyResult {
-  copied: number;
-  /** The copies of the chosen items, in the order chosen. */
-  rootIds: string[];
-}
-
 export function copyDocuments(
   source: Pick<SyncableStore, "list" | "get">,
   ids: string[],
   target: Pick<SyncableStore, "create" | "list" | "transaction">,
-): CopyResult {
+): { copied: number } {
   // Somebody else may have put a plugin into the folder, which would run with this user's rights.
   const heads = source
     .list({ withoutBody: true })
@@ -31,7 +25,6 @@ export function copyDocuments(
   }
 
   const chosen = new Set(ids.filter((id) => parents.has(id)));
-  const rootIds: string[] = [];
   const copies = new Map<string, string>();
   const sharedTags = target.list({ type: TAG_SHARE_TYPE }).map(({ data }) => data.tag);
 
@@ -49,12 +42,11 @@ export function copyDocuments(
           tags: document.tags.filter((tag) => !sharedTags.includes(tag)),
         });
         copies.set(id, copy.id);
-        if (id === root) rootIds.push(copy.id);
         for (const child of children.get(id) ?? []) queue.push(child);
       }
     }
   });
-  return { copied: copies.size, rootIds };
+  return { copied: copies.size };
 }
 
 function copyOf({ space, type, title, body, data }: Document, parentId?: string) {
