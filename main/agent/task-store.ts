@@ -103,10 +103,6 @@ export class SqliteTaskStore {
     return this.#database.get(`SELECT ${TASK} FROM tasks WHERE id = ?`, id);
   }
 
-  listTasks(): TaskRecord[] {
-    return this.#database.all(`SELECT ${TASK} FROM tasks ORDER BY created_at, rowid`);
-  }
-
   /** Without the configurations: they may hold images, and the list is read after every answer. */
   listPrompts(): (Omit<TaskRecord, "configJson"> & { prompt: unknown })[] {
     return this.#database.all(

@@ -4,14 +4,13 @@
 import { shareNextRun } from "../lib/async.ts";
 import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
-const CALENDAR_REFRESH_INTERVAL_MS = 5 * 60_000;
-const CALENDAR_STALE_AFTER_MS = 60_000;
+const REFRESH_INTERVAL_MS = 5 * 60_000;
+const STALE_AFTER_MS = 60_000;
 
 export interface CalendarRefresherOptions {
   /** Reads all calendars once. Returns whether anything was changed. */
   sync: () => Promise<boolean>;
   onChanged?: () => void;
-  intervalMs?: number;
   now?: Clock;
   timers?: Timers;
 }
@@ -36,8 +35,8 @@ export class CalendarRefresher {
   }
 
   start(): void {
-    const { timers = systemTimers, intervalMs = CALENDAR_REFRESH_INTERVAL_MS } = this.#options;
-    this.#stopTimer ??= timers.every(intervalMs, () => void this.refresh());
+    const { timers = systemTimers } = this.#options;
+    this.#stopTimer ??= timers.every(REFRESH_INTERVAL_MS, () => void this.refresh());
   }
 
   /** Stops the regular readings. One that is under way still ends by itself. */
@@ -47,9 +46,9 @@ export class CalendarRefresher {
   }
 
   /** Does nothing if the last reading began only a moment ago. */
-  async refreshIfStale(staleAfterMs = CALENDAR_STALE_AFTER_MS): Promise<boolean> {
+  async refreshIfStale(): Promise<boolean> {
     if (this.#running) return this.#running;
-    if (isRecent(this.#lastStartedAt, this.#now(), staleAfterMs)) return false;
+    if (isRecent(this.#lastStartedAt, this.#now(), STALE_AFTER_MS)) return false;
     return this.refresh();
   }
 

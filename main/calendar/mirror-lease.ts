@@ -7,7 +7,7 @@ import { timeMs } from "../../shared/time.ts";
 import { stableDocId } from "../lib/stable-ids.ts";
 
 export const MIRROR_LEASE_TYPE = "mirror-lease";
-const MIRROR_LEASE_TTL_MS = 15 * 60_000;
+const TTL_MS = 15 * 60_000;
 /** A lease is renewed after this part of its time. */
 const RENEW_AFTER_FRACTION = 0.5;
 
@@ -18,12 +18,11 @@ export interface LeaseRequest {
   /** Empty while signed out; then there is no other device. */
   deviceId: string;
   now?: number;
-  ttlMs?: number;
 }
 
 /** Whether this device may delete events that are gone from the source. */
 export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest): boolean {
-  const { sourceKey, deviceId, now = Date.now(), ttlMs = MIRROR_LEASE_TTL_MS } = request;
+  const { sourceKey, deviceId, now = Date.now() } = request;
   if (!deviceId) return true;
 
   const id = mirrorLeaseId(sourceKey);
@@ -31,12 +30,12 @@ export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest):
   const lease = stored?.data as Partial<MirrorLeaseData> | undefined;
   const leftMs = typeof lease?.expiresAt === "string" ? timeMs(lease.expiresAt) - now : 0;
   // A longer lease comes from a wrong clock, and would keep everybody from deleting until then.
-  const isReal = leftMs < 2 * ttlMs;
+  const isReal = leftMs < 2 * TTL_MS;
   if (isReal && leftMs > 0 && lease?.deviceId !== deviceId) return false;
-  if (isReal && leftMs > ttlMs * (1 - RENEW_AFTER_FRACTION)) return true;
+  if (isReal && leftMs > TTL_MS * (1 - RENEW_AFTER_FRACTION)) return true;
 
   const title = `Mirror lease · ${sourceKey}`;
-  const expiresAt = new Date(now + ttlMs).toISOString();
+  const expiresAt = new Date(now + TTL_MS).toISOString();
   const data: MirrorLeaseData = { sourceKey, deviceId, expiresAt };
   if (stored) store.update(id, { title, data });
   else store.create({ id, type: MIRROR_LEASE_TYPE, title, data });

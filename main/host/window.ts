@@ -81,10 +81,6 @@ export class BackgroundResetPolicy {
     this.#now = options.now ?? systemClock;
   }
 
-  get backgrounded(): boolean {
-    return this.#backgroundedAt !== undefined;
-  }
-
   enterBackground(): void {
     this.#backgroundedAt ??= this.#now();
   }

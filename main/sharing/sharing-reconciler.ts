@@ -12,10 +12,7 @@ export interface SharingReconcilerOptions {
   /** Asks the server once. If this fails, it reports the failure itself and rejects. */
   round: () => Promise<void>;
   connected: () => boolean;
-  idleMs?: number;
   pollMs?: number;
-  maxBackoffMs?: number;
-  freshMs?: number;
   now?: Clock;
   timers?: Timers;
 }
@@ -32,10 +29,7 @@ export class SharingReconciler {
 
   constructor(options: SharingReconcilerOptions) {
     this.#options = {
-      idleMs: SHARING_IDLE_MS,
       pollMs: SHARING_POLL_MS,
-      maxBackoffMs: SHARING_MAX_BACKOFF_MS,
-      freshMs: SHARING_FRESH_MS,
       now: systemClock,
       timers: systemTimers,
       ...options,
@@ -43,13 +37,12 @@ export class SharingReconciler {
     this.#backoffMs = this.#options.pollMs;
   }
 
-  start(runNow = true): void {
+  start(): void {
     if (!this.#stopped) return;
     this.#stopped = false;
     this.#failed = false;
     this.#backoffMs = this.#options.pollMs;
-    if (runNow) this.kick();
-    else this.reschedule();
+    this.kick();
   }
 
   /** A request that has already begun ends by itself. */
@@ -68,11 +61,12 @@ export class SharingReconciler {
 
   /** Notices were lost. But a connection that is often lost must not cause a request each time. */
   catchUp(): void {
-    const { now, freshMs, timers } = this.#options;
-    if (this.#stopped || !isRecent(this.#lastRoundAt, now(), freshMs)) return this.kick();
+    const { now, timers } = this.#options;
+    if (this.#stopped || !isRecent(this.#lastRoundAt, now(), SHARING_FRESH_MS)) return this.kick();
     if (this.#running) return void (this.#again = true);
     this.#cancelTimer?.();
-    this.#cancelTimer = timers.after(this.#lastRoundAt + freshMs - now(), () => this.kick());
+    const pauseMs = this.#lastRoundAt + SHARING_FRESH_MS - now();
+    this.#cancelTimer = timers.after(pauseMs, () => this.kick());
   }
 
   /** Call this when notices begin or stop to arrive. */
@@ -81,7 +75,7 @@ export class SharingReconciler {
   }
 
   async #run(): Promise<void> {
-    const { round, now, pollMs, maxBackoffMs } = this.#options;
+    const { round, now, pollMs } = this.#options;
     this.#cancelTimer?.();
     this.#running = true;
     do {
@@ -93,7 +87,7 @@ export class SharingReconciler {
         this.#backoffMs = pollMs;
       } catch {
         this.#failed = true;
-        this.#backoffMs = Math.min(maxBackoffMs, this.#backoffMs * 2);
+        this.#backoffMs = Math.min(SHARING_MAX_BACKOFF_MS, this.#backoffMs * 2);
       }
     } while (this.#again);
     this.#running = false;
@@ -101,9 +95,9 @@ export class SharingReconciler {
   }
 
   #arm(): void {
-    const { connected, idleMs, pollMs, timers } = this.#options;
+    const { connected, pollMs, timers } = this.#options;
     this.#cancelTimer?.();
-    const floorMs = connected() ? idleMs : pollMs;
+    const floorMs = connected() ? SHARING_IDLE_MS : pollMs;
     this.#cancelTimer = timers.after(this.#failed ? this.#backoffMs : floorMs, () => this.kick());
   }
 }
