@@ -62,25 +62,19 @@ function aCall(number: number): ToolCall {
 function modelCalling(calls: number): ModelClient {
   let call = 0;
   return {
-    async complete({ model }): Promise<ChatCompletion> {
+    async complete(): Promise<ChatCompletion> {
       const done = call === calls;
       return {
-        id: "",
-        object: "chat.completion",
-        created: 0,
-        model,
         choices: [
           {
-            index: 0,
             message: {
-              role: "assistant",
               content: done ? "Done" : null,
               ...(!done && { tool_calls: [aCall(call++)] }),
             },
             finish_reason: done ? "stop" : "tool_calls",
           },
         ],
-        usage: { prompt_tokens: 1, completion_tokens: 1, total_tokens: 2 },
+        usage: { prompt_tokens: 1, completion_tokens: 1 },
       };
     },
   };

@@ -148,10 +148,8 @@ async function summarizeWith(content: string | Error, previous: CompactionSummar
     complete: async (request: ChatRequest) => {
       requests.push(request);
       if (content instanceof Error) throw content;
-      const message = { role: "assistant" as const, content };
-      const usage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
-      const choices = [{ index: 0, message, finish_reason: "stop" }];
-      return { id: "", object: "chat.completion" as const, created: 0, model: "", choices, usage };
+      const usage = { prompt_tokens: 0, completion_tokens: 0 };
+      return { choices: [{ message: { content }, finish_reason: "stop" }], usage };
     },
   };
   const summarizer = new LlmSummarizer({ client, model: "m" });

@@ -57,7 +57,7 @@ export class StreamingModelClient implements ModelClient {
     // If an attempt brings nothing, the text of the one before stays on the screen.
     let textSoFar = "";
     const attempt = async () => {
-      const answer = new StreamedAnswer(request.model, onDelta, onReasoning);
+      const answer = new StreamedAnswer(onDelta, onReasoning);
       try {
         return await this.#attempt(request, answer);
       } catch (error) {
@@ -174,9 +174,6 @@ interface CallFragment {
 }
 
 interface StreamChunk {
-  id?: string;
-  model?: string;
-  created?: number;
   usage?: ChatUsage | null;
   error?: unknown;
   choices?: {
@@ -200,10 +197,7 @@ class StreamedAnswer {
   readonly #onReasoning: OnPiece | undefined;
   readonly #calls: { index: number; call: ToolCall }[] = [];
   readonly #thoughts = new ThoughtSplitter();
-  #id = "chatcmpl-stream";
-  #model: string;
-  #created = Math.floor(Date.now() / 1000);
-  #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
+  #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0 };
   /** The length of text, thoughts and calls together. */
   #length = 0;
   /** The same with the empty lines between thoughts and text. */
@@ -213,8 +207,7 @@ class StreamedAnswer {
   #reasoned = false;
   #finishReason: string | undefined;
 
-  constructor(model: string, onDelta?: OnPiece, onReasoning?: OnPiece) {
-    this.#model = model;
+  constructor(onDelta?: OnPiece, onReasoning?: OnPiece) {
     this.#onDelta = onDelta;
     this.#onReasoning = onReasoning;
   }
@@ -242,9 +235,6 @@ class StreamedAnswer {
     if (chunk.error !== undefined && chunk.error !== null) {
       throw new Error(sentenceIn(chunk.error) ?? "The model server broke off its answer.");
     }
-    this.#id = chunk.id || this.#id;
-    this.#model = chunk.model || this.#model;
-    this.#created = chunk.created || this.#created;
     this.#usage = chunk.usage ?? this.#usage;
 
     const [choice] = chunk.choices ?? [];
@@ -282,18 +272,9 @@ class StreamedAnswer {
     if (calls.length === 0 && !this.isFull) this.#addText(this.#thoughts.end());
     const reason = this.isFull ? "length" : (this.#finishReason ?? "stop");
     return {
-      id: this.#id,
-      object: "chat.completion",
-      created: this.#created,
-      model: this.#model,
       choices: [
         {
-          index: 0,
-          message: {
-            role: "assistant",
-            content: this.#text,
-            ...(calls.length > 0 && { tool_calls: calls }),
-          },
+          message: { content: this.#text, ...(calls.length > 0 && { tool_calls: calls }) },
           finish_reason: calls.length > 0 && reason === "stop" ? "tool_calls" : reason,
         },
       ],

@@ -30,23 +30,16 @@ export interface ChatRequest {
 export interface ChatUsage {
   prompt_tokens: number;
   completion_tokens: number;
-  total_tokens: number;
   prompt_tokens_details?: { cached_tokens?: number } | null;
   [further: string]: unknown;
 }
 
 export interface ChatChoice {
-  index: number;
-  message: { role: "assistant"; content: string | null; tool_calls?: ToolCall[] };
+  message: { content: string | null; tool_calls?: ToolCall[] };
   finish_reason: string;
 }
 
 export interface ChatCompletion {
-  id: string;
-  object: "chat.completion";
-  /** Seconds since 1970. */
-  created: number;
-  model: string;
   choices: ChatChoice[];
   usage: ChatUsage;
 }

@@ -124,7 +124,6 @@ export class LocalModelClient implements ModelClient {
       },
     });
     const after = sequence.tokenMeter.getState();
-    const promptTokens = after.usedInputTokens - before.usedInputTokens;
     const completionTokens = after.usedOutputTokens - before.usedOutputTokens;
     if (process.env.LOCAL_LLM_DEBUG === "1") {
       logGeneration(request, maxTokens, completionTokens, result);
@@ -135,15 +134,9 @@ export class LocalModelClient implements ModelClient {
     const finishReason = calls.length > 0 ? "tool_calls" : hitCap ? "length" : "stop";
 
     return {
-      id: `local-${history.length}`,
-      object: "chat.completion",
-      created: Math.floor(Date.now() / 1000),
-      model: request.model,
       choices: [
         {
-          index: 0,
           message: {
-            role: "assistant",
             content: result.response === "" ? null : result.response,
             ...(calls.length > 0 && { tool_calls: calls }),
           },
@@ -151,9 +144,8 @@ export class LocalModelClient implements ModelClient {
         },
       ],
       usage: {
-        prompt_tokens: promptTokens,
+        prompt_tokens: after.usedInputTokens - before.usedInputTokens,
         completion_tokens: completionTokens,
-        total_tokens: promptTokens + completionTokens,
       },
     };
   }
