@@ -13,15 +13,14 @@ import type {
 } from "../../shared/agent.ts";
 import type { AskUser } from "../../shared/grants.ts";
 import { isEmptyReply, pendingCalls, resultsOf } from "../../shared/transcript.ts";
-import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
 import { errorText } from "../lib/errors.ts";
 import {
   estimateTokens,
   fitWindow,
   isFallback,
-  LlmSummarizer,
   prepareContext,
+  summarizeWith,
 } from "./compaction.ts";
 import { cheapestModelId, isNamed } from "./models.ts";
 import { brokenOff, statusOf, textBefore, messagesOf } from "./server-clients.ts";
@@ -47,7 +46,7 @@ import type {
   ContextProvider,
   ListModels,
   ModelClient,
-  Summarizer,
+  Summarize,
 } from "./types.ts";
 import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 
@@ -84,11 +83,8 @@ export interface AgentRunnerDeps {
   /** The tools for reading earlier messages are added if they are missing. */
   tools: ToolRegistry;
   listModels?: ListModels;
-  /** Summarises old messages. When absent, the client's cheapest model does it. */
-  summarizer?: Summarizer;
   contextProvider?: ContextProvider;
   localTime?: () => string;
-  now?: Clock;
   onEvent?: (event: HarnessEvent) => void;
   /** Gets the error itself. The stored conversation keeps only its text. */
   onFailure?: (error: unknown) => void;
@@ -219,7 +215,7 @@ export class AgentRunner {
       info,
       windowTokens,
       mostTokens: Infinity,
-      summarizer: this.#summarizerFor(model, windowTokens, offered),
+      summarize: this.#summarizeFor(model, windowTokens, offered),
       compactions: store.getCompactions(taskId).length,
       idleSince,
     };
@@ -311,14 +307,12 @@ export class AgentRunner {
     return model;
   }
 
-  #summarizerFor(model: string, windowTokens: number, models: ModelInfo[]): Summarizer {
+  /** Old messages are summarised by the cheapest model that holds as much. */
+  #summarizeFor(model: string, windowTokens: number, models: ModelInfo[]): Summarize {
     const holdsAsMuch = ({ contextWindow }: ModelInfo) => (contextWindow ?? 0) >= windowTokens;
-    const { summarizer, client } = this.#deps;
-    if (summarizer) return summarizer;
-    return new LlmSummarizer({
-      client: client.silent?.() ?? client,
-      model: cheapestModelId(models.filter(holdsAsMuch)) ?? model,
-    });
+    const { client } = this.#deps;
+    const cheapest = cheapestModelId(models.filter(holdsAsMuch));
+    return summarizeWith(client.silent?.() ?? client, cheapest ?? model);
   }
 
   #offerTranscriptTools(config: TaskConfig): void {
@@ -501,8 +495,8 @@ export class AgentRunner {
     messages: TaskMessage[],
     windowTokens: number,
   ): Promise<{ messages: TaskMessage[]; compaction?: Compaction }> {
-    const { store, now = systemClock } = this.#deps;
-    const { taskId, config, info, summarizer } = run;
+    const { store } = this.#deps;
+    const { taskId, config, info, summarize } = run;
     const compaction = config.options?.context;
     if (!compaction) return { messages };
 
@@ -510,15 +504,14 @@ export class AgentRunner {
     const lastMessageAt = run.idleSince ?? store.lastMessageAt(taskId);
     run.idleSince = undefined;
     return prepareContext({
-      taskId,
       messages,
       records: store.getCompactions(taskId),
       config: compaction,
       windowTokens,
       ...(info?.cacheTtlSeconds != null && { cacheTtlMs: info.cacheTtlSeconds * 1000 }),
       ...(lastMessageAt && { lastMessageAtMs: Date.parse(lastMessageAt) }),
-      nowMs: now(),
-      summarize: (input) => summarizer.summarize(input),
+      nowMs: Date.now(),
+      summarize,
     });
   }
 
@@ -591,7 +584,7 @@ interface Run {
   windowTokens: number;
   /** How many tokens the messages may have, once the server has refused more. */
   mostTokens: number;
-  summarizer: Summarizer;
+  summarize: Summarize;
   compactions: number;
   idleSince: string | undefined;
   /** The model has refused pictures. */

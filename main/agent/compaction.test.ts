@@ -5,7 +5,7 @@ import {
   estimateMessageTokens,
   estimateTokens,
   fitWindow,
-  LlmSummarizer,
+  summarizeWith,
   prepareContext,
 } from "./compaction.ts";
 import type { ChatRequest, CompactionRecord, CompactionSummary } from "./types.ts";
@@ -42,7 +42,6 @@ function prepare(
 ) {
   const folded: string[] = [];
   const prepared = prepareContext({
-    taskId: "t",
     messages,
     records,
     config: compactionMode("aggressive-squash"),
@@ -132,17 +131,17 @@ test.each([
   ["fenced", '```json\n{"state":"s","goal":4,"decisions":["d",5]}\n```'],
   ["inside prose", 'Here: {"state":"s","decisions":["d"]} as asked.'],
 ])("a summary %s is read", async (_name, content) => {
-  expect(await summarizeWith(content)).toEqual({ ...empty, state: "s", decisions: ["d"] });
+  expect(await summaryOf(content)).toEqual({ ...empty, state: "s", decisions: ["d"] });
 });
 
 test("without a usable summary the earlier state is carried forward", async () => {
   const state = "(summary unavailable — prior state carried forward)";
-  expect(await summarizeWith("no")).toEqual({ ...empty, goal: "Find it", state });
+  expect(await summaryOf("no")).toEqual({ ...empty, goal: "Find it", state });
   const previous = { ...empty, goal: "g", entities: ["e"], state: "old" };
-  expect(await summarizeWith(new Error("down"), previous)).toEqual({ ...previous, state });
+  expect(await summaryOf(new Error("down"), previous)).toEqual({ ...previous, state });
 });
 
-async function summarizeWith(content: string | Error, previous: CompactionSummary | null = null) {
+async function summaryOf(content: string | Error, previous: CompactionSummary | null = null) {
   const requests: ChatRequest[] = [];
   const client = {
     complete: async (request: ChatRequest) => {
@@ -152,8 +151,10 @@ async function summarizeWith(content: string | Error, previous: CompactionSummar
       return { choices: [{ message: { content }, finish_reason: "stop" }], usage };
     },
   };
-  const summarizer = new LlmSummarizer({ client, model: "m" });
-  const summary = await summarizer.summarize({
+  const summary = await summarizeWith(
+    client,
+    "m",
+  )({
     previous,
     messages: [{ role: "user", content: "Find it" }],
   });

@@ -15,7 +15,7 @@ import type {
   CompactionRecord,
   CompactionSummary,
   ModelClient,
-  Summarizer,
+  Summarize,
 } from "./types.ts";
 
 const ATTACHMENT_TOKENS = 1500;
@@ -127,7 +127,6 @@ function cutArguments(text: string, most: number): string {
 }
 
 export interface ContextInput {
-  taskId: string;
   /** All messages, as the model would read them. */
   messages: readonly TaskMessage[];
   records: readonly CompactionRecord[];
@@ -137,7 +136,7 @@ export interface ContextInput {
   cacheTtlMs?: number;
   lastMessageAtMs?: number;
   nowMs: number;
-  summarize: Summarizer["summarize"];
+  summarize: Summarize;
 }
 
 /** The rest of the window is for the earlier summary and the new one. */
@@ -146,21 +145,19 @@ const FACTS_SHARE = 1 / 8;
 
 export interface PreparedContext {
   messages: TaskMessage[];
-  tokens: number;
   /** Set if the conversation was condensed in this step. The caller stores the record. */
   compaction?: Compaction;
 }
 
 export async function prepareContext(input: ContextInput): Promise<PreparedContext> {
-  const { taskId, messages, records, config, windowTokens } = input;
+  const { messages, records, config, windowTokens } = input;
   const headLength = headLengthOf(messages);
   const overlay = overlayOf(records);
   const before = assembleWire(messages, headLength, overlay, windowTokens);
   const beforeTokens = estimateTokens(before);
-  const unchanged = { messages: before, tokens: beforeTokens };
 
   const reason = compactionReason(input, beforeTokens);
-  if (!reason) return unchanged;
+  if (!reason) return { messages: before };
   // If these messages filled the window, the next reply would have to condense again.
   const mostTail = (windowTokens * config.highWaterFraction) / 2;
   let keep = config.summaryTailTurns;
@@ -170,14 +167,13 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
     summaryBoundary = turnBoundaryIndex(messages, keep, headLength);
   }
   const agedStart = Math.max(overlay.covered + 1, headLength);
-  if (summaryBoundary <= agedStart) return unchanged;
+  if (summaryBoundary <= agedStart) return { messages: before };
 
   const summary = await input.summarize({
     previous: overlay.active?.summary ?? null,
     messages: [
       ...fitWindow(messages.slice(agedStart, summaryBoundary), windowTokens * SUMMARY_SHARE),
     ],
-    taskId,
   });
   const facts = [...summary.constraints, ...summary.decisions, ...summary.corrections];
   const elideBoundary = turnBoundaryIndex(messages, config.elideTailTurns, headLength);
@@ -197,11 +193,7 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
   const overlayAfter = overlayOf([...records, record]);
   const after = assembleWire(messages, headLength, overlayAfter, windowTokens);
   const afterTokens = estimateTokens(after);
-  return {
-    messages: after,
-    tokens: afterTokens,
-    compaction: { record, reason, beforeTokens, afterTokens },
-  };
+  return { messages: after, compaction: { record, reason, beforeTokens, afterTokens } };
 }
 
 function compactionReason(
@@ -345,27 +337,9 @@ const SUMMARY_SYSTEM = [
   "Keep the whole summary under 300 words.",
 ].join(" ");
 
-export interface LlmSummarizerOptions {
-  /** A client that shows its replies to nobody, since a summary is no answer to the user. */
-  client: ModelClient;
-  model: string;
-}
-
-export class LlmSummarizer implements Summarizer {
-  readonly #options: LlmSummarizerOptions;
-
-  constructor(options: LlmSummarizerOptions) {
-    this.#options = options;
-  }
-
-  async summarize({
-    previous,
-    messages,
-  }: {
-    previous: CompactionSummary | null;
-    messages: TaskMessage[];
-  }): Promise<CompactionSummary> {
-    const { client, model } = this.#options;
+/** The client must show its replies to nobody, since a summary is no answer to the user. */
+export function summarizeWith(client: ModelClient, model: string): Summarize {
+  return async ({ previous, messages }) => {
     const known = previous ? `PREVIOUS SUMMARY (JSON):\n${JSON.stringify(previous)}\n\n` : "";
     const text = `${known}NEW MESSAGES TO FOLD IN:\n${renderForSummary(messages)}`;
     try {
@@ -383,7 +357,7 @@ export class LlmSummarizer implements Summarizer {
       // The run continues with what was known before; a missing summary must not end it.
     }
     return fallbackSummary(previous, messages);
-  }
+  };
 }
 
 function renderForSummary(messages: TaskMessage[]): string {

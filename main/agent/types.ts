@@ -83,14 +83,11 @@ export interface CompactionRecord {
   atIso: string;
 }
 
-export interface Summarizer {
-  /** Never throws. If the model gives no usable summary, the previous one continues to count. */
-  summarize(input: {
-    previous: CompactionSummary | null;
-    messages: TaskMessage[];
-    taskId: string;
-  }): Promise<CompactionSummary>;
-}
+/** Never throws. If the model gives no usable summary, the previous one continues to count. */
+export type Summarize = (input: {
+  previous: CompactionSummary | null;
+  messages: TaskMessage[];
+}) => Promise<CompactionSummary>;
 
 export interface Compaction {
   record: CompactionRecord;
