@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ToolCall } from "../shared/agent.ts";
 import { AgentRunner } from "../main/agent/agent-runner.ts";
-import { compactionMode } from "../main/agent/compaction.ts";
+import { COMPACTION } from "../main/agent/compaction.ts";
 import { SqliteTaskStore } from "../main/agent/task-store.ts";
 import { ToolRegistry } from "../main/tools/tool-registry.ts";
 import type { ChatCompletion, ModelClient } from "../main/agent/types.ts";
@@ -33,7 +33,7 @@ export default async function measureAgentRun(): Promise<Measured[]> {
         }),
       );
       const runner = new AgentRunner({ store, tools, client: modelCalling(CALLS) });
-      const options = { maxSteps: CALLS + 1, context: compactionMode("prioritize-cache") };
+      const options = { maxSteps: CALLS + 1, context: COMPACTION["prioritize-cache"] };
       asRun.push(
         await timed(() =>
           runner.startTask({ prompt: "Write notes", policy: { model: "scripted" }, options }),

@@ -76,7 +76,6 @@ export type CompactionMode = "prioritize-cache" | "aggressive-squash";
 
 /** When and how far a long conversation is condensed before it goes to the model. */
 export interface CompactionConfig {
-  mode: CompactionMode;
   highWaterFraction: number;
   /** This many of the latest replies stay word for word. */
   summaryTailTurns: number;
@@ -84,8 +83,6 @@ export interface CompactionConfig {
   elideTailTurns: number;
   elideMinChars: number;
   idleCompactMs: number | null;
-  cacheExpiryTrigger: boolean;
-  assumedWindowTokens: number;
 }
 
 export interface RunOptions {

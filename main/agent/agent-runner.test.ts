@@ -13,7 +13,7 @@ import {
 import { plainFailure } from "../host/model-failures.ts";
 import { SilentServerError } from "./attempt-guard.ts";
 import { AgentRunner, type AgentRunnerDeps } from "./agent-runner.ts";
-import { compactionMode } from "./compaction.ts";
+import { COMPACTION } from "./compaction.ts";
 import { PluginError } from "../lib/errors.ts";
 import { ServerRefusal, StreamingModelClient } from "./server-clients.ts";
 import { SqliteTaskStore } from "./task-store.ts";
@@ -316,7 +316,7 @@ describe("a new message after a run that was cut off before its results", () => 
 
 test("a long conversation is condensed, unseen by the user, and kept whole in the store", async () => {
   const context = {
-    ...compactionMode("aggressive-squash"),
+    ...COMPACTION["aggressive-squash"],
     idleCompactMs: 0,
     elideMinChars: 5,
   };
@@ -353,7 +353,7 @@ test("a long conversation is condensed, unseen by the user, and kept whole in th
 });
 
 test("a server that is away when old messages are due costs the model none of them", async () => {
-  const context = { ...compactionMode("aggressive-squash"), idleCompactMs: 0 };
+  const context = { ...COMPACTION["aggressive-squash"], idleCompactMs: 0 };
   const replies = ["a", "b", "c", "d"].map((what) => ({ calls: measure(what) }));
   const { runner, store, server } = await anAgent([...replies, { text: "Done" }]);
   let away = false;

@@ -203,10 +203,7 @@ export class AgentRunner {
     const asked = this.#deps.modelFor?.(model) ?? model;
     const info = offered.find((known) => isNamed(known, asked));
     const windowTokens =
-      this.#deps.toldWindows?.get(asked) ??
-      info?.contextWindow ??
-      config.options?.context?.assumedWindowTokens ??
-      DEFAULT_WINDOW_TOKENS;
+      this.#deps.toldWindows?.get(asked) ?? info?.contextWindow ?? DEFAULT_WINDOW_TOKENS;
     const run: Run = {
       taskId,
       config,

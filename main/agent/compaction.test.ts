@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { TaskMessage } from "../../shared/agent.ts";
 import {
-  compactionMode,
+  COMPACTION,
   estimateMessageTokens,
   estimateTokens,
   fitWindow,
@@ -44,7 +44,7 @@ function prepare(
   const prepared = prepareContext({
     messages,
     records,
-    config: compactionMode("aggressive-squash"),
+    config: COMPACTION["aggressive-squash"],
     windowTokens: 1e6,
     lastMessageAtMs: -900_000,
     nowMs: 0,

@@ -20,7 +20,7 @@ import type {
 
 const ATTACHMENT_TOKENS = 1500;
 
-const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
+export const COMPACTION: Record<CompactionMode, CompactionConfig> = {
   // The beginning of the prompt stays in the server's cache as long as possible.
   "prioritize-cache": {
     highWaterFraction: 0.9,
@@ -28,8 +28,6 @@ const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
     elideTailTurns: 8,
     elideMinChars: Number.MAX_SAFE_INTEGER,
     idleCompactMs: null,
-    cacheExpiryTrigger: true,
-    assumedWindowTokens: 128_000,
   },
   // For long conversations with pauses: a short prompt matters more than the server's cache.
   "aggressive-squash": {
@@ -38,14 +36,8 @@ const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
     elideTailTurns: 2,
     elideMinChars: 200,
     idleCompactMs: 15 * 60_000,
-    cacheExpiryTrigger: true,
-    assumedWindowTokens: 128_000,
   },
 };
-
-export function compactionMode(mode: CompactionMode): CompactionConfig {
-  return { ...PRESETS[mode], mode };
-}
 
 /** In English, four letters are about one token. In Chinese, each character is one. */
 function estimateTextTokens(text: string): number {
@@ -204,9 +196,7 @@ function compactionReason(
   if (tokens >= windowTokens * config.highWaterFraction) return "high-water";
   if (lastMessageAtMs === undefined) return undefined;
   const idleMs = nowMs - lastMessageAtMs;
-  if (config.cacheExpiryTrigger && cacheTtlMs !== undefined && idleMs >= cacheTtlMs) {
-    return "cache-expiry";
-  }
+  if (cacheTtlMs !== undefined && idleMs >= cacheTtlMs) return "cache-expiry";
   if (config.idleCompactMs !== null && idleMs >= config.idleCompactMs) return "idle";
   return undefined;
 }

@@ -21,7 +21,7 @@ import { compareTexts, excerpt } from "../../../shared/text.ts";
 import { localNowLabel } from "../../../shared/time.ts";
 import { AgentRunner } from "../../agent/agent-runner.ts";
 import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
-import { compactionMode } from "../../agent/compaction.ts";
+import { COMPACTION } from "../../agent/compaction.ts";
 import { decoded } from "../../agent/known-texts.ts";
 import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
 import { isUnreached, pauseAskedBy, statusOf } from "../../agent/server-clients.ts";
@@ -392,7 +392,7 @@ export class ChatRuns {
       policy: { model: activeModelId(current) },
       options: {
         maxSteps: current.maxSteps,
-        ...(current.contextMode !== "off" && { context: compactionMode(current.contextMode) }),
+        ...(current.contextMode !== "off" && { context: COMPACTION[current.contextMode] }),
       },
     };
   }
