@@ -152,16 +152,14 @@ interface HarnessEventFields {
   };
   context: {
     promptTokens: number;
-    completionTokens: number;
     cachedTokens: number;
     windowTokens: number;
     fraction: number;
     costUsd: number;
-    compactions: number;
   };
   "model-retry": { reason: string };
   assistant: { content: string | null; toolCalls: string[] };
-  "task-complete": { result: string | null };
+  "task-complete": object;
   "task-failed": { error: string };
 }
 

@@ -213,7 +213,6 @@ export class AgentRunner {
       windowTokens,
       mostTokens: Infinity,
       summarize: this.#summarizeFor(model, windowTokens, offered),
-      compactions: store.getCompactions(taskId).length,
       idleSince,
     };
     this.#offerTranscriptTools(config);
@@ -263,7 +262,7 @@ export class AgentRunner {
   #complete(taskId: string, result: string | null): TaskRecord {
     const patch = { status: "completed", result: result ?? undefined } as const;
     const done = this.#deps.store.updateTask(taskId, patch);
-    this.#emit({ type: "task-complete", taskId, result });
+    this.#emit({ type: "task-complete", taskId });
     return done;
   }
 
@@ -515,7 +514,6 @@ export class AgentRunner {
   #keepCompaction(run: Run, compaction: Compaction): void {
     const { record, reason, beforeTokens, afterTokens } = compaction;
     this.#deps.store.appendCompaction(run.taskId, record);
-    run.compactions = record.gen;
     this.#emit({
       type: "compaction",
       taskId: run.taskId,
@@ -530,7 +528,7 @@ export class AgentRunner {
   }
 
   #recordUsage(run: Run, usage: Partial<ChatUsage> | undefined, windowTokens: number): void {
-    const { taskId, info, compactions } = run;
+    const { taskId, info } = run;
     const promptTokens = count(usage?.prompt_tokens);
     const completionTokens = count(usage?.completion_tokens);
     const cachedTokens = count(usage?.prompt_tokens_details?.cached_tokens);
@@ -540,11 +538,11 @@ export class AgentRunner {
     this.#emit({
       type: "context",
       taskId,
-      ...tokens,
+      promptTokens,
+      cachedTokens,
       windowTokens,
       fraction: windowTokens > 0 ? promptTokens / windowTokens : 0,
       costUsd,
-      compactions,
     });
   }
 
@@ -582,7 +580,6 @@ interface Run {
   /** How many tokens the messages may have, once the server has refused more. */
   mostTokens: number;
   summarize: Summarize;
-  compactions: number;
   idleSince: string | undefined;
   /** The model has refused pictures. */
   isBlind?: boolean;

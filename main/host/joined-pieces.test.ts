@@ -25,7 +25,7 @@ test("a flood of pieces reaches the window as a few, whole and in the order of e
 
   const end = {
     type: "harness",
-    event: { type: "task-complete", taskId: "a", result: "" },
+    event: { type: "task-complete", taskId: "a" },
   } as const;
   [text("a", "lost"), text("a", "An", true), text("a", "ew"), end].forEach(forward);
   await clock.advance(16);
