@@ -2,22 +2,14 @@ import { useLayoutEffect, useRef, type RefObject } from "react";
 
 const SLIDE = "transform 180ms ease";
 
-export interface Flip<Container extends HTMLElement> {
-  /** Set this as the ref of the element around the rows. Each row needs its id in `data-flip`. */
-  container: RefObject<Container | null>;
-  /** Skips the next animation, because the user has already dragged the rows into place. */
-  skipNextFlip: () => void;
-}
-
-/** Animates rows that move. `token` changes with their order, and `skipId` is the dragged row. */
-export function useFlip<Container extends HTMLElement = HTMLDivElement>(
-  token: string,
-  skipId?: string | null,
-): Flip<Container> {
-  const container = useRef<Container>(null);
+/**
+ * Animates rows that move. `token` changes with their order, and `skipId` is the dragged row. Set the
+ * result as the ref of the element around the rows. Each row needs its id in `data-flip`.
+ */
+export function useFlip(token: string, skipId?: string | null): RefObject<HTMLDivElement | null> {
+  const container = useRef<HTMLDivElement>(null);
   /** The positions relative to the container, so that scrolling doesn't matter. */
   const boxes = useRef(new Map<string, { x: number; y: number }>());
-  const silent = useRef(false);
 
   useLayoutEffect(() => {
     const rows = [...(container.current?.querySelectorAll<HTMLElement>("[data-flip]") ?? [])];
@@ -34,10 +26,6 @@ export function useFlip<Container extends HTMLElement = HTMLDivElement>(
       box: placeOf(row),
     }));
     boxes.current = new Map(measured.map(({ id, box }) => [id, box]));
-    if (silent.current) {
-      silent.current = false;
-      return;
-    }
 
     const moved = measured.flatMap(({ row, id, box }) => {
       const old = id === skipId ? undefined : before.get(id);
@@ -62,5 +50,5 @@ export function useFlip<Container extends HTMLElement = HTMLDivElement>(
     }
   }, [token, skipId]);
 
-  return { container, skipNextFlip: () => void (silent.current = true) };
+  return container;
 }

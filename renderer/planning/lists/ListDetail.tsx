@@ -72,7 +72,7 @@ export function ListDetail(props: ListDetailProps) {
   // If others delete an item that is being edited, its row stays, and so do the typed words.
   if (editing && !ids.includes(editing.id)) rows.splice(editing.index, 0, editing);
   const dragged = rows.find(({ id }) => id === drag?.id);
-  const { container } = useFlip<HTMLDivElement>(rows.map(({ id }) => id).join("\n"));
+  const container = useFlip(rows.map(({ id }) => id).join("\n"));
 
   const clear = () =>
     onChangeItems({

@@ -15,7 +15,7 @@ interface TagListProps {
 export function TagList({ tags, order, chosen, onChoose, onOrder }: TagListProps) {
   const draft = useDragDraft(order, (list) => list.join("\n"));
   const shown = draft.layout;
-  const { container } = useFlip(shown.join("\n"), draft.draggedId);
+  const container = useFlip(shown.join("\n"), draft.draggedId);
 
   const area = draft.area({
     layoutAt: (row, tag) =>

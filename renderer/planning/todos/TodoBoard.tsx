@@ -95,7 +95,7 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
   const base = useMemo(() => groupByPriority(open, displayOrderFor(tagOrder)), [open, tagOrder]);
   const draft = useDragDraft(base, groupsKey);
   const groups = draft.layout;
-  const { container } = useFlip(groupsKey(groups), draft.draggedId);
+  const container = useFlip(groupsKey(groups), draft.draggedId);
 
   const areaOf = (key: PrioKey) =>
     draft.area({

@@ -45,7 +45,7 @@ export function TodoList(props: TodoListProps) {
   );
   const draft = useDragDraft<readonly Todo[]>(base, idsKey);
   const rows = draft.layout;
-  const { container } = useFlip(idsKey(rows), draft.draggedId);
+  const container = useFlip(idsKey(rows), draft.draggedId);
 
   const sectionOf = (todo: Todo) => tagFilter ?? tagOrder[tagRank(todo.tags, tagOrder)] ?? "";
   const tied = (a: Todo | undefined, b: Todo | undefined) =>
