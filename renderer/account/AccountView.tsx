@@ -7,7 +7,7 @@ import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { ScreenTitle } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
-import { formatE164, signOutChoicesHint, syncLine } from "./account-texts.ts";
+import { formatE164, syncLine } from "./account-texts.ts";
 import { BlockedSenders } from "./people/BlockedSenders.tsx";
 import { DeviceRequestsPanel } from "./devices/DeviceRequests.tsx";
 import { DevicesSection } from "./devices/DevicesSection.tsx";
@@ -172,7 +172,10 @@ function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComp
           {isSyncing ? "Syncing…" : "Sync now"}
         </Button>
       </div>
-      <p className="field-hint">{signOutChoicesHint("computer")}</p>
+      <p className="field-hint">
+        After “Sign out”, your data and your key stay on this computer. “Sign out and forget key” is
+        for a computer that you give away: it deletes everything of this account here.
+      </p>
       {heldBack && (
         <Notice
           tone="warn"

@@ -4,7 +4,7 @@ import { expiryLabel, lastActiveLabel } from "../../shared/device-labels.ts";
 
 test("the question before everything is deleted says where else it is", () => {
   const text = (keyHolders: string[] | null, hasOtherKey = false) =>
-    forgetKeyWarning("computer", { keyHolders, hasOtherKey }).message;
+    forgetKeyWarning({ keyHolders, hasOtherKey }).message;
   expect(text(["Laptop", " "])).toMatch(
     /^Your notes.* should also be on “Laptop” and “Unnamed device”\. Check that they open there/,
   );
@@ -15,10 +15,10 @@ test("the question before everything is deleted says where else it is", () => {
 });
 
 test("unsent changes wait for the next sign-in, unless the key goes", () => {
-  expect(unsyncedSignOutMessage("computer", 1, false)).toBe(
+  expect(unsyncedSignOutMessage(1, false)).toBe(
     "1 change on this computer has not reached the server. It stays here and goes up the next time you sign in on this computer — nowhere else has it yet.",
   );
-  expect(unsyncedSignOutMessage("computer", 2, true)).toBe(
+  expect(unsyncedSignOutMessage(2, true)).toBe(
     "2 changes on this computer have not reached the server. They are deleted with everything else here, and no other device has them.",
   );
 });

@@ -14,13 +14,13 @@ export interface Warning {
 }
 
 /** Everything is deleted from this device, so the question says where else it still exists. */
-export function forgetKeyWarning(
-  device: string,
-  { keyHolders, hasOtherKey }: ForgetKeyPreview & { hasOtherKey: boolean },
-): Warning {
+export function forgetKeyWarning({
+  keyHolders,
+  hasOtherKey,
+}: ForgetKeyPreview & { hasOtherKey: boolean }): Warning {
   return {
-    title: `Delete everything of this account from this ${device}?`,
-    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant, scheduled jobs and your connections are only on this ${device}, and are deleted in any case.`,
+    title: `Delete everything of this account from this computer?`,
+    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant, scheduled jobs and your connections are only on this computer, and are deleted in any case.`,
   };
 }
 
@@ -47,25 +47,17 @@ export function quotedNames(names: readonly string[]): string {
 }
 
 /** What happens to changes that are only on this device if the user signs out anyway. */
-export function unsyncedSignOutMessage(
-  device: string,
-  pending: number,
-  forgetKey: boolean,
-): string {
+export function unsyncedSignOutMessage(pending: number, forgetKey: boolean): string {
   const isOne = pending === 1;
   const changes = pending === 0 ? "Some changes" : `${pending} change${isOne ? "" : "s"}`;
   const have = pending === 0 ? "may have" : isOne ? "has" : "have";
-  const unsent = `${changes} on this ${device} ${have} not reached the server.`;
+  const unsent = `${changes} on this computer ${have} not reached the server.`;
   const them = isOne ? "it" : "them";
   if (forgetKey) {
     return `${unsent} ${isOne ? "It is" : "They are"} deleted with everything else here, and no other device has ${them}.`;
   }
   const stays = isOne ? "It stays here and goes" : "They stay here and go";
-  return `${unsent} ${stays} up the next time you sign in on this ${device} — nowhere else has ${them} yet.`;
-}
-
-export function signOutChoicesHint(device: string): string {
-  return `After “Sign out”, your data and your key stay on this ${device}. “Sign out and forget key” is for a ${device} that you give away: it deletes everything of this account here.`;
+  return `${unsent} ${stays} up the next time you sign in on this computer — nowhere else has ${them} yet.`;
 }
 
 /** The date in the user's language. The server could send a sentence in its place. */

@@ -63,7 +63,7 @@ export function useLeaving({ hasOtherKey, onError, onTried }: LeavingOptions) {
     const preview = await assistant.accountForgetKeyPreview().catch(() => NOTHING_KNOWN);
     setWork(null);
     setQuestion({
-      ...forgetKeyWarning("computer", { ...preview, hasOtherKey }),
+      ...forgetKeyWarning({ ...preview, hasOtherKey }),
       action: action === "remove" ? "Remove this computer" : "Delete and sign out",
       onConfirm: () => void signOut({ force: false, forgetKey: true }),
     });
@@ -72,7 +72,7 @@ export function useLeaving({ hasOtherKey, onError, onTried }: LeavingOptions) {
   const leaveAnyway = ({ pending, forgetKey }: HeldBack) =>
     setQuestion({
       title: "Sign out anyway?",
-      message: unsyncedSignOutMessage("computer", pending, forgetKey),
+      message: unsyncedSignOutMessage(pending, forgetKey),
       action: "Sign out anyway",
       onConfirm: () => void signOut({ force: true, forgetKey }),
     });
