@@ -16,13 +16,14 @@ import { sharedRuntime } from "./runtime.ts";
 
 const MIN_THOUGHT_TOKENS = 256;
 
-export interface Sampling {
-  temperature?: number;
-  topP?: number;
-  topK?: number;
-  minP?: number;
-  repeatPenalty?: { penalty: number; lastTokens: number; presencePenalty: number };
-}
+/** Small models repeat themselves without a temperature and a penalty for it. */
+const SAMPLING = {
+  temperature: 0.7,
+  topP: 0.9,
+  topK: 40,
+  minP: 0.05,
+  repeatPenalty: { penalty: 1.15, lastTokens: 256, presencePenalty: 0.3 },
+};
 
 export interface LocalModelClientOptions {
   modelPath: string;
@@ -31,7 +32,7 @@ export interface LocalModelClientOptions {
   thinking?: boolean;
   /** Tokens that are kept free for the answer if the model may think first. */
   answerReserveTokens?: number;
-  sampling?: Sampling;
+  sampling?: typeof SAMPLING;
   /** A runtime to share; when absent, the one of the process. */
   llama?: Llama;
 }
@@ -222,14 +223,7 @@ export function localClientFor(spec: LocalModelSpec, thinking: boolean): LocalMo
       thinking,
       maxTokens: 3072,
       answerReserveTokens: thinking ? 1024 : 0,
-      // Small models repeat themselves without a temperature and a penalty for it.
-      sampling: {
-        temperature: 0.7,
-        topP: 0.9,
-        topK: 40,
-        minP: 0.05,
-        repeatPenalty: { penalty: 1.15, lastTokens: 256, presencePenalty: 0.3 },
-      },
+      sampling: SAMPLING,
     });
     clients.set(key, client);
   }
