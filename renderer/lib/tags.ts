@@ -1,5 +1,6 @@
 import type { Document } from "../../shared/documents.ts";
 import { useAccountId } from "./use-account-id.ts";
+import { hashOf } from "../../shared/text.ts";
 import { changeData } from "./document-changes.ts";
 import { useDocs } from "./use-docs.ts";
 
@@ -8,13 +9,6 @@ const TAG_COLORS = ["blue", "purple", "teal", "amber", "green", "red"];
 
 export function tagColor(tag: string): string {
   return `var(--tok-${TAG_COLORS[hashOf(tag) % TAG_COLORS.length]})`;
-}
-
-/** A number for choosing a colour or an icon that stays the same. */
-export function hashOf(text: string): number {
-  let hash = 0;
-  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;
-  return hash;
 }
 
 export function tagAbbrev(tag: string): string {

@@ -52,6 +52,7 @@ import {
   type BrowserLaunch,
   type LaunchedBrowser,
 } from "./launch.ts";
+import { isMarked } from "../../../shared/picture-marks.ts";
 import { readPageFile, type PageFile } from "./page-files.ts";
 import { deleteIfForgotten, forgetWhenClosed, PAGE_ORIGIN, rootFlags } from "./profile.ts";
 
@@ -262,10 +263,7 @@ export class BrowserShell implements DesktopShell {
 
     const answered = Promise.all([
       devTools.send("Fetch.enable", {
-        patterns: [
-          { urlPattern: `${PAGE_ORIGIN}/*` },
-          { urlPattern: "*", resourceType: "Document" },
-        ],
+        patterns: [{ urlPattern: "https://*" }, { urlPattern: "*", resourceType: "Document" }],
       }),
       devTools.send("Target.setAutoAttach", {
         autoAttach: true,
@@ -479,7 +477,8 @@ export class BrowserShell implements DesktopShell {
     return PAGE_ORIGIN + path;
   }
 
-  async #answerRequest({ requestId, request, resourceType, frameId }: PausedRequest) {
+  async #answerRequest(paused: PausedRequest) {
+    const { requestId, request, resourceType, frameId } = paused;
     const devTools = this.#devTools as DevTools;
     const refuse = () =>
       devTools.trySend("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -501,6 +500,8 @@ export class BrowserShell implements DesktopShell {
       // In development, the page and its frames come from a server. Other frames may load nothing.
       const isOurs = [...this.#open.values()].some((open) => open.origin === url.origin);
       if (resourceType === "Document" && !window && !isOurs) return refuse();
+      const isAllowed = isMarked(request.url + request.urlFragment) || paused.redirectedRequestId;
+      if (resourceType !== "Document" && !isOurs && !isAllowed) return refuse();
       return devTools.trySend("Fetch.continueRequest", { requestId });
     }
     const file: PageFile =
@@ -562,7 +563,9 @@ export class BrowserShell implements DesktopShell {
 
 interface PausedRequest {
   requestId: string;
-  request: { url: string };
+  request: { url: string; urlFragment?: string };
+  /** Only for an address to which another one has led. */
+  redirectedRequestId?: string;
   resourceType: string;
   frameId: string;
 }

@@ -3,7 +3,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { extname, join, normalize, sep } from "node:path";
 
-/** Notes may show pictures from the web. Everything else must come from our own files. */
+/** Notes may show pictures from the web (`shared/picture-marks.ts`). Everything else must come from our own files. */
 const POLICY = [
   "default-src 'self'",
   "style-src 'self' 'unsafe-inline'",

@@ -326,7 +326,7 @@ function keepOwnDocument(
   if (!document || document.type === "folder") return;
   const { type, title, body, space } = document;
   const tags = document.tags.filter((tag) => !isTagShared(engine, tag));
-  const id = idOfOwnDocument(engine, JSON.stringify([collectionId, docId, title, body]));
+  const id = idOfOwnDocument(engine, [collectionId, docId, title, body]);
   // Otherwise one that the user has deleted would come back with each new device.
   if (store.get(id) || database.isDeleted(id)) return;
   const data = dataOfOwnDocument(engine, document);
@@ -337,9 +337,12 @@ function keepOwnDocument(
   store.create({ id, type, title, body: preface + body, data, tags, space });
 }
 
-/** Only this account can calculate the id. Others could share another document under it. */
-function idOfOwnDocument({ vaultKey }: EngineContext, name: string): string {
-  return toHex(hkdf(vaultKey, utf8Encode(name)));
+/**
+ * Only this account can calculate the id. Others could share another document under it. They have
+ * chosen some of the parts; as a list, these can't be the name from which a key is made.
+ */
+function idOfOwnDocument({ vaultKey }: EngineContext, parts: readonly string[]): string {
+  return toHex(hkdf(vaultKey, utf8Encode(JSON.stringify(parts))));
 }
 
 /** If the folder was removed from the share too, the document goes into the user's copy of it. */
@@ -349,7 +352,7 @@ function dataOfOwnDocument(engine: EngineContext, { data: original }: Document):
   if (typeof parentId !== "string") return data;
   const folder = documentsTakenOut(engine).includes(parentId) && store.get(parentId);
   if (!folder) return data;
-  const id = idOfOwnDocument(engine, parentId);
+  const id = idOfOwnDocument(engine, [parentId]);
   if (!store.get(id)) {
     const { type, title, space } = folder;
     store.create({ id, type, title, space });

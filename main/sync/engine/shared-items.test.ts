@@ -1732,3 +1732,20 @@ test("while much goes out on a slow line, what others write in a shared folder c
   await ada.engine.syncNow();
   expect(seen).toEqual(["Beds", "From Ben"]);
 });
+
+test("no id that others have chosen becomes one of the keys", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const id = "assistant/m18/sharing-key/v1";
+  ada.store.create({ id, type: "folder", title: "Seeds", data: { parentId: FOLDER } });
+  ada.store.create(aNote("first", "Beans", id));
+  await sync(ada, ben);
+  ada.store.update(id, { data: {} });
+  await sync(ada, ben);
+  ben.store.update("first", { body: "Sown in May" });
+  ada.store.update("first", { data: { parentId: FOLDER } });
+  await sync(ben, ada, ben);
+  const folders = ben.store.list({ type: "folder" }).filter(({ title }) => title === "Seeds");
+  expect(folders).not.toHaveLength(0);
+  const privateKey = toHex(deriveSharingPrivateKey(ben.vaultKey));
+  expect(folders.map((folder) => folder.id)).not.toContain(privateKey);
+});

@@ -12,7 +12,7 @@ import { addressOfFile, type PictureFile } from "../addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
 import { copiedToDoc } from "./from-markdown.ts";
-import { isList, noteSchema, TASK_SIGN } from "./schema.ts";
+import { isList, noteSchema, OWN, TASK_SIGN } from "./schema.ts";
 import { docToMarkdown, docToText } from "./to-markdown.ts";
 
 /** Handles plain text, whole blocks and lines for a table, and returns false for anything else. */
@@ -33,7 +33,7 @@ export function pasteText(
   if (!isPlain && !isForCell && isInTable(view.state)) return pasteIntoCells(view, event, page);
 
   const { tr, selection } = view.state;
-  const isOwn = html.includes("data-pm-slice");
+  const isOwn = html.includes(OWN);
   const slice = asBlocks(isPlain ? sliceOfText(text) : page, selection, isOwn);
   const isTable = !isForCell && slice.content.lastChild?.type.name === "table";
   if (slice === page && !isForCell && !isTable) return false;
@@ -341,6 +341,7 @@ class CopySerializer extends DOMSerializer {
   ): HTMLElement | DocumentFragment {
     const page = super.serializeFragment(fragment, options, target);
     if (target) return page;
+    page.querySelector("*")?.setAttribute(OWN, "");
     for (const item of page.querySelectorAll("li[data-checked]")) {
       const sign = document.createElement("span");
       sign.setAttribute(TASK_SIGN, "");

@@ -1,6 +1,7 @@
 // Tidies what was copied from web pages, mails and other programs, so that tables, tasks and
 // formulas aren't lost.
 
+import { withMark } from "../../lib/web-pictures.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
 import { OWN } from "./schema.ts";
@@ -9,8 +10,8 @@ import { OWN } from "./schema.ts";
 export function tidyPastedHtml(html: string): string {
   // Content from a note already has these forms. But the editor drops the last line break of a
   // paragraph, so that one is doubled.
-  if (html.includes("data-pm-slice")) return html.replace(/<br>(?=<\/[ph])/g, "$&$&");
-  const page = new DOMParser().parseFromString(html, "text/html");
+  if (html.includes(OWN)) return html.replace(/<br>(?=<\/[ph])/g, "$&$&");
+  const page = new DOMParser().parseFromString(html.replaceAll("data-pm-", "data-"), "text/html");
   tidyCode(page);
   tidyLists(page);
   page.querySelectorAll("table").forEach(unpackTable);
@@ -21,6 +22,9 @@ export function tidyPastedHtml(html: string): string {
     .querySelectorAll<HTMLElement>("sup, sub, span[style*=vertical-align]")
     .forEach(tidySmallNumber);
   tidyLineEnds(page);
+  for (const picture of page.images) {
+    picture.setAttribute("src", withMark(picture.getAttribute("src") ?? ""));
+  }
   return page.body.innerHTML;
 }
 

@@ -12,6 +12,7 @@ import type {
 } from "mdast";
 import { Mark, type Attrs, type Node } from "prosemirror-model";
 import { visit } from "unist-util-visit";
+import { withMark } from "../../lib/web-pictures.ts";
 import { numberOf } from "../item-days.ts";
 import {
   calloutDefaultTitle,
@@ -32,6 +33,7 @@ export function mdToDoc(markdown: string): Node {
 export function copiedToDoc(markdown: string): Node {
   const tree = parseMarkdown(markdown);
   writeAsText(tree, ["html"]);
+  visit(tree, "image", (picture) => void (picture.url = withMark(picture.url)));
   return docOf(blocksByChild(tree).flat());
 }
 

@@ -89,7 +89,7 @@ function partsIn(doc: Node): string {
     const [kind] = type.name.split("_");
     parts += [kind, ...Object.values<unknown>(attrs)].join(" ");
   });
-  return parts.replace(/\\Vert |&#92;|[\s\\|]/g, "");
+  return parts.replace(/\\Vert |&#92;|[\s\u200b\\|]/g, "");
 }
 
 /** A footnote's text can be in another part of the note. */
@@ -153,7 +153,8 @@ export function stringifyMdast(root: Root): string {
 
 function written(root: Root, writer: Options): string {
   taskLookalikesVerbatim(root);
-  return toMarkdown(root, writer);
+  // Some pages put spaces without width between letters. Notes are stored without them.
+  return toMarkdown(root, writer).replaceAll("\u200b", "");
 }
 
 // Blocks

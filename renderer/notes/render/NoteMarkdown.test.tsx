@@ -1,6 +1,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { marked } from "../../../shared/picture-marks.ts";
 import { NoteMarkdown } from "./NoteMarkdown.tsx";
 
 let page: HTMLElement;
@@ -91,12 +92,22 @@ test("only web and mail links lead anywhere, and never in the application's wind
 });
 
 test("a moving image waits for Play, a still one does not", () => {
-  draw("![a](https://example.org/a.gif?x=1)");
+  const moving = marked("https://example.org/a.gif?x=1");
+  draw(`![a](${moving})`);
   expect(page.querySelector("img")).toBeNull();
   act(() => page.querySelector<HTMLElement>(".rm-image-play")!.click());
-  expect(page.querySelector("img")?.getAttribute("src")).toBe("https://example.org/a.gif?x=1");
-  draw("![a](https://example.org/b.gif)");
+  expect(page.querySelector("img")?.getAttribute("src")).toBe(moving);
+  draw(`![a](${marked("https://example.org/b.gif")})`);
   expect(page.querySelector("img")).toBeNull();
-  draw("![a](https://example.org/b.png)");
+  draw(`![a](${marked("https://example.org/b.png")})`);
   expect(page.querySelector("img")).toBeTruthy();
+});
+
+test("a picture from the web that nobody has pasted waits for a click", () => {
+  const address = "https://example.org/c.png";
+  draw(`![a](${address})`);
+  expect(page.querySelector("img")).toBeNull();
+  expect(page.textContent).toContain("Show picture from example.org");
+  act(() => page.querySelector<HTMLElement>(".rm-image-play")!.click());
+  expect(page.querySelector("img")?.getAttribute("src")).toBe(marked(address));
 });

@@ -6,10 +6,14 @@ import {
   useState,
   type ComponentProps,
 } from "react";
+import { withMark } from "../../lib/web-pictures.ts";
 import { NoteAddresses, showIn } from "../addresses.ts";
 
 // Only the beginning of a stored picture is checked, as it is millions of letters long.
 const ANIMATED = /^data:image\/(gif|apng|webp)|^(?!data:).*\.(gif|apng|webp)([?#].*)?$/is;
+
+/** Pictures without a mark that the user wanted to see. */
+const asked = new Set<string>();
 
 /** For people who prefer less motion, an animated picture only moves when they want it to. */
 export function ReducedMotionImage(props: ComponentProps<"img">) {
@@ -17,10 +21,23 @@ export function ReducedMotionImage(props: ComponentProps<"img">) {
   return <PausableImage key={props.src} {...props} />;
 }
 
-function PausableImage({ src, alt, ...rest }: ComponentProps<"img">) {
+function PausableImage({ src: address = "", alt, ...rest }: ComponentProps<"img">) {
+  const src = withMark(address);
+  const [isAsked, setAsked] = useState(src === address || asked.has(src));
   const [frozen, setFrozen] = useState(
     () => ANIMATED.test(src ?? "") && matchMedia("(prefers-reduced-motion: reduce)").matches,
   );
+  if (!isAsked) {
+    const show = () => {
+      asked.add(src);
+      setAsked(true);
+    };
+    return (
+      <button type="button" className="rm-image-play" onClick={show}>
+        Show picture from {new URL(src).host}
+      </button>
+    );
+  }
   if (!frozen) return <Picture {...rest} src={src} alt={alt} />;
 
   return (

@@ -32,9 +32,9 @@ const cases = [
     clean: `<img src="data:image/gif;base64,R0lG" alt="a">`,
   },
   {
-    name: "words in the address of a picture aren't sent there",
-    html: `<pre><img src="//x.org/?\n\nI am\n\n" alt="a"></pre><img src="//x.org/?我"><svg fill="url('//x.org/?I')"></svg>`,
-    clean: `<pre><img alt="a"></pre><img><svg></svg>`,
+    name: "words in the address of a link aren't sent there",
+    html: `<a href="//x.org/?\n\nI am\n\n">a</a><a href="//x.org/?我">b</a>`,
+    clean: `<a>a</a><a>b</a>`,
   },
   { name: "joined cells stay joined", html: JOINED, clean: JOINED },
   {

@@ -47,9 +47,12 @@ export function sanitizeTree(tree: Root): Root {
   // Ids get a prefix, and references inside a drawing need it too.
   visit(clean, "element", ({ properties }) => {
     for (const [name, value] of Object.entries(properties)) {
-      if (mayTellWords(name, String(value))) delete properties[name];
-      else if (typeof value === "string" && value.startsWith("url(#"))
+      if (typeof value !== "string") continue;
+      if (value.startsWith("url(#")) {
         properties[name] = `url(#${noteSanitizeSchema.clobberPrefix}${value.slice(5)}`;
+      }
+      // A tag that isn't closed can take in the words after it, and a click would send them there.
+      if (name === "href" && /[^!-~]/.test(value.trim())) delete properties[name];
     }
   });
   limitTables(clean);
@@ -58,17 +61,6 @@ export function sanitizeTree(tree: Root): Root {
 
 export function sanitizeHtml(value: string): string {
   return toHtml(sanitizeTree(fromHtml(value, { fragment: true })));
-}
-
-/** A tag that isn't closed can take in the words after it, and would send them to its address. */
-function mayTellWords(name: string, value: string): boolean {
-  // Markdown's own addresses have a code for each blank and each letter beyond the English ones.
-  if (name === "src" || name === "href") return /^(?!data:).*[^!-~]/is.test(value.trim());
-  // The colour of a drawing can be an address, too.
-  const isColour = /^(fill|stroke|marker(Start|Mid|End))$/.test(name);
-  return (
-    name === "srcSet" || (isColour && !/^((url\(#|rgba?\(|hsla?\()[^()]*\)|[^()\\]*)$/i.test(value))
-  );
 }
 
 function withAnyClass(rules: AttributeRules = []): AttributeRules {

@@ -1,6 +1,6 @@
 import type { Document } from "../../../shared/documents.ts";
 import { itemsOf, type ListData } from "../../../shared/lists.ts";
-import { hashOf } from "../../lib/tags.ts";
+import { hashOf } from "../../../shared/text.ts";
 
 export type ListDoc = Document<Partial<ListData>>;
 

@@ -1,3 +1,4 @@
+import { withMark } from "../../lib/web-pictures.ts";
 import { useState } from "react";
 import type { McpCatalogEntry, PendingCalendar } from "../../../shared/connections.ts";
 import { Button } from "../../parts/Button.tsx";
@@ -123,7 +124,7 @@ function AppLogo({ entry }: { entry: McpCatalogEntry }) {
   return (
     <img
       className="app-logo"
-      src={`${LOGO_SERVICE}?${query.toString()}`}
+      src={withMark(`${LOGO_SERVICE}?${query.toString()}`)}
       alt=""
       loading="lazy"
       referrerPolicy="no-referrer"
