@@ -1,5 +1,8 @@
 import { hasMark, marked } from "../../shared/picture-marks.ts";
 
+/** Without blanks, an address counts as one word when two versions of a text come together. */
+export const inOneWord = (address: string): string => URL.parse(address)?.href ?? address;
+
 /** For the address of a picture that the user has just chosen or pasted. Others stay as they are. */
 export function withMark(address: string): string {
   const url = hasMark(address) ? null : URL.parse(address.replace(/^\/\//, "https://"));

@@ -1,7 +1,7 @@
 // Tidies what was copied from web pages, mails and other programs, so that tables, tasks and
 // formulas aren't lost.
 
-import { withMark } from "../../lib/web-pictures.ts";
+import { inOneWord, withMark } from "../../lib/web-pictures.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
 import { OWN } from "./schema.ts";
@@ -22,6 +22,9 @@ export function tidyPastedHtml(html: string): string {
     .querySelectorAll<HTMLElement>("sup, sub, span[style*=vertical-align]")
     .forEach(tidySmallNumber);
   tidyLineEnds(page);
+  for (const link of page.links) {
+    link.setAttribute("href", inOneWord(link.getAttribute("href")!));
+  }
   for (const picture of page.images) {
     picture.setAttribute("src", withMark(picture.getAttribute("src") ?? ""));
   }

@@ -12,7 +12,7 @@ import type {
 } from "mdast";
 import { Mark, type Attrs, type Node } from "prosemirror-model";
 import { visit } from "unist-util-visit";
-import { withMark } from "../../lib/web-pictures.ts";
+import { inOneWord, withMark } from "../../lib/web-pictures.ts";
 import { numberOf } from "../item-days.ts";
 import {
   calloutDefaultTitle,
@@ -34,6 +34,7 @@ export function copiedToDoc(markdown: string): Node {
   const tree = parseMarkdown(markdown);
   writeAsText(tree, ["html"]);
   visit(tree, "image", (picture) => void (picture.url = withMark(picture.url)));
+  visit(tree, "link", (link) => void (link.url = inOneWord(link.url)));
   return docOf(blocksByChild(tree).flat());
 }
 
