@@ -108,6 +108,6 @@ test("a picture from the web that nobody has pasted waits for a click", () => {
   draw(`![a](${address})`);
   expect(page.querySelector("img")).toBeNull();
   expect(page.textContent).toContain("Show picture from example.org");
-  act(() => page.querySelector<HTMLElement>(".rm-image-play")!.click());
+  act(() => page.querySelector("button")!.click());
   expect(page.querySelector("img")?.getAttribute("src")).toBe(marked(address));
 });

@@ -7,6 +7,7 @@ import {
   type ComponentProps,
 } from "react";
 import { withMark } from "../../lib/web-pictures.ts";
+import { Button } from "../../parts/Button.tsx";
 import { NoteAddresses, showIn } from "../addresses.ts";
 
 // Only the beginning of a stored picture is checked, as it is millions of letters long.
@@ -33,9 +34,9 @@ function PausableImage({ src: address = "", alt, ...rest }: ComponentProps<"img"
       setAsked(true);
     };
     return (
-      <button type="button" className="rm-image-play" onClick={show}>
+      <Button small onClick={show}>
         Show picture from {new URL(src).host}
-      </button>
+      </Button>
     );
   }
   if (!frozen) return <Picture {...rest} src={src} alt={alt} />;
