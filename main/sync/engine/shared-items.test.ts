@@ -1608,6 +1608,24 @@ test("two folders moved into each other on two devices stay in the share, with w
   expect([ada, desktop, ben].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
+test("private folders moved into each other on two devices don't go back to where one of them was shared", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const desktop = await join("ada", ada.vaultKey);
+  for (const id of ["x", "y", "z"]) ada.store.create({ id, type: "folder", title: id });
+  ada.store.update("x", { data: { parentId: FOLDER } });
+  await sync(ada, desktop, ben);
+  ada.store.update("x", { data: { parentId: "y" } });
+  await sync(ada, desktop, ben);
+  ada.store.update("y", { data: { parentId: "z" } });
+  desktop.store.update("z", { data: { parentId: "x" } });
+  await sync(ada, desktop, ben, ada, desktop, ben);
+  for (const { store } of [ada, desktop]) {
+    const [x, y, z] = ["x", "y", "z"].map((id) => store.get(id)!.data.parentId);
+    expect([x, y, z]).toEqual([undefined, "z", "x"]);
+  }
+  expect(ben.store.get("y")).toBeUndefined();
+});
+
 test("an editor cannot turn a shared note into something that runs at its owner's", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const exchange = async () => {

@@ -52,7 +52,15 @@ export function openCircle(
   // Somebody may have put their folder into one of the user's own that was in it. If that went back
   // into a share, they could read what was private. So it goes to the top level.
   const isMixed = own !== undefined && living.some((id) => isReceived(engine, id));
-  const isOpen = (id?: string) => !id || (!isMixed && !pathFrom(engine, id).includes(first));
+  // Nor does it go back into a share that it has left, since what lies in it now may be private.
+  const left = sharesWithout(engine, first);
+  const shares = sharesSentTo(engine, first).filter((id) => !left.includes(id));
+  const isOpen = (parentId?: string) => {
+    if (parentId === undefined) return true;
+    if (isMixed || pathFrom(engine, parentId).includes(first)) return false;
+    const there = own === undefined ? [] : sharesAt(engine, first, { type, data: { parentId } });
+    return there.every((id) => shares.includes(id));
+  };
   const parent = parentsOf(state).find(isOpen);
   const heads = headsOf(state);
   const nested = withNest(fromCrdtDoc(state).data, { parentId: parent ?? null });
@@ -73,9 +81,7 @@ export function returnToShare(
   shape: CrdtDocShape,
 ): MovedBack | undefined {
   if (!before || shape.deleted || isReceived(engine, id)) return undefined;
-  const sharesOf = (subject: Subject) =>
-    collectionsForDoc(engine, id, { ...subject, id }).map((row) => row.collection_id);
-  const [old, now] = [sharesOf(before), sharesOf(shape)];
+  const [old, now] = [sharesAt(engine, id, before), sharesAt(engine, id, shape)];
   const isMoved = now.some((id) => !old.includes(id)) || (now.length === 0 && old.length > 0);
   const { share } = before.data;
   if (!isMoved && isDeepStrictEqual(share, shape.data.share)) return undefined;
@@ -103,9 +109,7 @@ export function stayOut(
 ): MovedBack | undefined {
   const without = deleted || isReceived(engine, id) ? [] : sharesWithout(engine, id);
   const isIn = (place: Partial<Subject>) =>
-    collectionsForDoc(engine, id, { id, type, tags: [], data: {}, ...place }).some((row) =>
-      without.includes(row.collection_id),
-    );
+    sharesAt(engine, id, { type, ...place }).some((id) => without.includes(id));
   if (without.length === 0 || !isIn({ tags, data })) return undefined;
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
   const parentId = parentsOf(state).find((parentId) => !isIn({ data: { parentId } })) ?? null;
@@ -131,6 +135,12 @@ export function holdsPrivate(engine: EngineContext, folderId: string): boolean {
 }
 
 type Subject = Pick<Document, "type" | "tags" | "data">;
+
+/** The shares to which the document belongs with this type, these tags and this folder. */
+function sharesAt(engine: EngineContext, id: string, place: Partial<Subject>): string[] {
+  const subject = { type: "", tags: [], data: {}, ...place, id };
+  return collectionsForDoc(engine, id, subject).map((row) => row.collection_id);
+}
 
 function writeBack(
   engine: EngineContext,
