@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { ConfirmationCode } from "../account/devices/ConfirmationCode.tsx";
 import { CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
@@ -9,6 +10,7 @@ import type { GrantRequests } from "./use-grant-requests.ts";
 /** Shows what only the user can answer. Questions about rights can only be closed by a button. */
 export function QuestionDialog(grants: GrantRequests) {
   const { asked, busy } = grants;
+  const [isSameCode, setSameCode] = useState(false);
   if (asked.length > 1) return <GrantListDialog {...grants} />;
   const request = asked[0]!.request;
   const decide = (approved: boolean) => grants.decide(() => approved);
@@ -27,7 +29,8 @@ export function QuestionDialog(grants: GrantRequests) {
         <CancelOrSubmit
           look={request.isLoss ? "danger" : "primary"}
           busy={busy}
-          agrees
+          disabled={!!request.code && !isSameCode}
+          agrees={!request.code}
           onCancel={() => decide(false)}
         >
           {request.action}
@@ -38,7 +41,7 @@ export function QuestionDialog(grants: GrantRequests) {
       {request.text.split("\n\n").map((paragraph) => (
         <p key={paragraph}>{paragraph}</p>
       ))}
-      {request.code && <ConfirmationCode code={request.code} />}
+      {request.code && <ConfirmationCode code={request.code} onTyped={setSameCode} />}
     </Dialog>
   );
 }

@@ -17,7 +17,7 @@ import {
   press,
   takeUp,
 } from "./account.ts";
-import { compareCodes, newProfile, openApplication, startServer } from "./application.ts";
+import { compareCodes, newProfile, openApplication, startServer, typeCode } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -165,7 +165,7 @@ test("what has run out can be asked for again, and a booked deletion be called o
   await takeUp(desk, invite);
   await laptop.page.getByLabel("Confirmation code").waitFor();
   server.pass(1);
-  await press(laptop.page, "Approve");
+  await typeCode(laptop.page, "Approve");
   await laptop.page.getByText("This invite expired. Start a new one.").waitFor();
   await press(laptop.page, "Close");
   await desk.page.getByText("This pairing invite expired").waitFor();

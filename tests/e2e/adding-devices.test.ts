@@ -12,7 +12,7 @@ import {
   signInWithNotes,
   takeUp,
 } from "./account.ts";
-import { compareCodes } from "./application.ts";
+import { compareCodes, typeCode } from "./application.ts";
 import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
@@ -34,8 +34,8 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   expect(await first.page.getByLabel("Confirmation code").textContent()).toBe(code);
   await expectNoBarriers(first.page);
 
-  await press(second.page, "Yes, it is mine");
-  await press(first.page, "Approve");
+  await typeCode(second.page, "Yes, it is mine");
+  await typeCode(first.page, "Approve");
   await first.page.getByText("can now decrypt and sync your data").waitFor();
   await second.page.getByText("Packing list").first().waitFor();
   await second.page.getByText("✅ This device is linked").waitFor();
@@ -87,8 +87,8 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
 
   second = await computers.reopenSecond();
   await takeUp(second, await inviteDevice(first));
-  await press(second.page, "Yes, it is mine");
-  await press(first.page, "Approve");
+  await typeCode(second.page, "Yes, it is mine");
+  await typeCode(first.page, "Approve");
   await second.page.getByText("Packing list").first().waitFor();
 });
 

@@ -271,10 +271,15 @@ export async function compareCodes(...computers: OpenApplication[]): Promise<str
     computers.map(({ page }) => page.getByLabel("Confirmation code").textContent()),
   );
   if (new Set(codes).size !== 1) throw new Error(`The codes differ: ${codes.join(", ")}`);
-  for (const { page } of computers) {
-    await page.getByRole("button", { name: "Yes, it is mine" }).click();
-  }
+  for (const { page } of computers) await typeCode(page, "Yes, it is mine");
   return codes[0]!;
+}
+
+/** Types the code of the other computer, which this one shows, too, and presses the button. */
+export async function typeCode(page: Page, button: string): Promise<void> {
+  const code = await page.getByLabel("Confirmation code").textContent();
+  await page.getByLabel("Type the code that the other computer shows").fill(code!);
+  await page.getByRole("button", { name: button, exact: true }).click();
 }
 
 /**

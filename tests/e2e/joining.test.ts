@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { handKeyOver, waitFor } from "./application.ts";
+import { handKeyOver, typeCode, waitFor } from "./application.ts";
 import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
@@ -33,7 +33,7 @@ test("a computer that nobody signed in on joins by a link", async () => {
     inviteUrl,
   );
   const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
-  await second.page.getByRole("button", { name: "Yes, it is mine" }).click();
+  await typeCode(second.page, "Yes, it is mine");
   const shown = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
   expect(shown.confirmationCode).toBe(confirmationCode);
   const approved = await first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { DeviceApproval, PairingInvite, PairingProgress } from "../../../shared/account.ts";
 import { useStore } from "../../lib/store.ts";
-import { AgreeButton, Button } from "../../parts/Button.tsx";
+import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { ConfirmationCode } from "./ConfirmationCode.tsx";
 import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
@@ -27,6 +27,7 @@ interface AddDeviceDialogProps {
 export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   const [invite] = useState(createDeviceInvite);
   const state = useStore(invite);
+  const [isSameCode, setSameCode] = useState(false);
   useEffect(() => invite.start(), [invite]);
 
   const { stage } = state;
@@ -37,7 +38,9 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
     stage === "confirm" ? (
       <>
         <Button onClick={invite.deny}>Deny</Button>
-        <AgreeButton onClick={() => void invite.approve()}>Approve</AgreeButton>
+        <Button type="submit" look="primary" disabled={!isSameCode}>
+          Approve
+        </Button>
       </>
     ) : (
       <Button look={isOver ? "primary" : "plain"} onClick={close}>
@@ -50,10 +53,14 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       title="Add a device"
       foot={foot}
       onClose={stage === "confirm" ? invite.deny : close}
+      onSubmit={stage === "confirm" ? () => void invite.approve() : undefined}
       staysOnPress={!isOver}
     >
       <div className="stack loose pairing-news" aria-live="polite">
         <News {...state} />
+        {stage === "confirm" && (
+          <ConfirmationCode code={state.device?.confirmationCode ?? ""} onTyped={setSameCode} />
+        )}
       </div>
       {stage === "waiting" && state.invite && (
         <Invitation invite={state.invite} nowMs={state.nowMs} />
@@ -86,13 +93,10 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
       );
     case "confirm":
       return (
-        <>
-          <p>
-            <b>{device?.deviceName || "A new device"}</b> wants to join your account. Check that it
-            shows this same code:
-          </p>
-          <ConfirmationCode code={device?.confirmationCode ?? ""} />
-        </>
+        <p>
+          <b>{device?.deviceName || "A new device"}</b> wants to join your account. Check that it
+          shows this same code:
+        </p>
       );
     case "approving":
       return null;
