@@ -173,7 +173,7 @@ export async function applyRemote(
   const waiting = documents[Symbol.iterator]();
   for (let next = waiting.next() as Next; !next.done;) {
     let ahead = isLongMerge(engine, ...next.value)
-      ? await mergeAhead(engine, ...next.value, sources)
+      ? await mergeAhead(engine, ...next.value, sources, isFromGuest)
       : undefined;
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
@@ -234,9 +234,12 @@ function mergeOf(
   saved: Uint8Array | undefined,
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
+  isFromGuest: boolean,
 ): DocumentMerge {
   const writer = writerOf(engine, docId, sources);
-  return { docId, saved, changes, writer, actorId: engine.options.actorId };
+  // If a guest's change waited in the history, it would come in with one of the owner's, unchecked.
+  const isWhole = isFromGuest && sources !== undefined;
+  return { docId, saved, changes, writer, actorId: engine.options.actorId, isWhole };
 }
 
 interface MergedAhead extends LongMerged {
@@ -249,6 +252,7 @@ async function mergeAhead(
   docId: string,
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
+  isFromGuest: boolean,
 ): Promise<MergedAhead | undefined> {
   const { database } = engine;
   try {
@@ -258,7 +262,7 @@ async function mergeAhead(
       const before = database.storedState(docId);
       const saved = before === undefined ? before : await database.readInTurns(before);
       if (before !== undefined && !saved) continue;
-      const merge = mergeOf(engine, docId, saved, changes, sources);
+      const merge = mergeOf(engine, docId, saved, changes, sources, isFromGuest);
       const ahead = { before, ...(await engine.thread.merge(merge)) };
       if (ahead.merged) {
         const { shape, saved, settled } = ahead.merged;
@@ -310,10 +314,11 @@ function mergeDocument(
   const merged = isAhead
     ? ahead.merged
     : engine.documents.merge(
-        mergeOf(engine, docId, database.readState(docId)?.state, changes, sources),
+        mergeOf(engine, docId, database.readState(docId)?.state, changes, sources, isFromGuest),
         onRefused,
       );
-  if (!merged) return [];
+  if (merged) engine.tooEarly.push(...merged.leftOut);
+  if (!merged || merged.leftOut.length === changes.length) return [];
   const isRevived = deleted !== undefined && !merged.shape.deleted;
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (isRevived && isFromGuest && holdsPrivate(engine, docId)) {

@@ -26,6 +26,7 @@ import {
   type CollectionRecord,
   type CollectionRow,
 } from "./collection-keys.ts";
+import { sameBytes } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow } from "./engine-store.ts";
 import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
@@ -389,7 +390,7 @@ interface ReadyRow extends ParkedRow {
 }
 
 interface ReadyDocument {
-  rows: number[];
+  rows: Map<number, Uint8Array>;
   from: Map<string, Uint8Array[]>;
 }
 
@@ -426,8 +427,8 @@ async function applyParked(
       // The owner's other devices refuse changes by guests to documents that they don't know yet,
       // so these changes are sent again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
-      const document: ReadyDocument = documents.get(docId) ?? { rows: [], from: new Map() };
-      document.rows.push(id);
+      const document: ReadyDocument = documents.get(docId) ?? { rows: new Map(), from: new Map() };
+      document.rows.set(id, change);
       const brought = document.from.get(collectionId) ?? [];
       brought.push(change);
       document.from.set(collectionId, brought);
@@ -473,11 +474,15 @@ async function applyTogether(
     docId,
     [...from.values()].flat(),
   ]);
+  engine.tooEarly = [];
   await applyRemote(engine, changes, sources.split(" ").filter(Boolean), isFromGuest);
   if (engine.isClosed) return;
   database.transaction(() => {
     for (const [, { rows }] of group) {
-      for (const id of rows) database.run`DELETE FROM parked WHERE id = ${id}`;
+      for (const [id, change] of rows) {
+        const isEarly = engine.tooEarly.some((one) => sameBytes(one, change));
+        if (!isEarly) database.run`DELETE FROM parked WHERE id = ${id}`;
+      }
     }
   });
 }

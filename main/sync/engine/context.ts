@@ -65,6 +65,8 @@ export class EngineContext {
   readonly unknown = new Set<string>();
   /** Waiting changes that could not be decrypted, each with the document key that was tried. */
   readonly unopenedChanges = new Map<number, Uint8Array>();
+  /** Changes by others that were just left out, because they are built on missing ones. */
+  tooEarly: Uint8Array[] = [];
   /** Documents whose edits could not be captured. The next sync tries again. */
   readonly uncaptured = new Set<string>();
 

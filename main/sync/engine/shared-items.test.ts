@@ -1101,15 +1101,49 @@ test("a guest who foresees how a move is undone shows the note to nobody else", 
   const back = loadCrdtDoc(settled(out, shape)!.saved);
   const next = bringTo(back, { ...shape, data: { parentId: "other" } });
   const [waiting] = changesSince(next, headsOf(back));
-  const [dk] = ben.database.column<Uint8Array>("SELECT dk FROM doc_keys WHERE doc_id = 'in'");
-  const key = unwrapDocumentKey(dk!, ben.vaultKey);
   for (const change of [waiting!, move!]) {
-    const payload = toBase64(encryptForKey(key, toBase64(change)));
-    const record = { v: 1, kind: "change", docId: "in", gen: 1, payload };
-    await ben.transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(record))]);
+    await sendChange(ben, "in", change);
     await sync(ada, cleo);
   }
   expect(titles(cleo)).toEqual(["Paths"]);
+});
+
+/** Sends a change that the guest's own program wouldn't make. */
+async function sendChange(
+  { database, vaultKey, transport }: Member,
+  docId: string,
+  change: Uint8Array,
+) {
+  const [dk] = database.column<Uint8Array>("SELECT dk FROM doc_keys WHERE doc_id = ?", docId);
+  const key = unwrapDocumentKey(dk!, vaultKey);
+  const payload = toBase64(encryptForKey(key, toBase64(change)));
+  const record = { v: 1, kind: "change", docId, gen: 1, payload };
+  await transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(record))]);
+}
+
+test("a guest can't hide that a folder is shared by a change that arrives before the owner's", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const share = { collectionId: "c", people: [] };
+  ada.store.update(FOLDER, { data: { share } });
+  const laptop = await join("ada", ada.vaultKey);
+  await sync(ada, laptop, ben);
+
+  const { pushCollectionChanges } = laptop.transport;
+  laptop.transport.pushCollectionChanges = () => Promise.reject(new Error("offline"));
+  laptop.store.update(FOLDER, { title: "Our garden" });
+  await laptop.engine.syncNow();
+  const known = loadCrdtDoc(new EngineStore(laptop.database).readState(FOLDER)!.state);
+  const data = { share: { ...share, collectionId: "none" } };
+  const hidden = bringTo(known, { ...fromCrdtDoc(known), data });
+  await sendChange(ben, FOLDER, changesSince(hidden, headsOf(known))[0]!);
+  await sync(ada);
+
+  // The laptop reads nothing, so it can't put this right for the other one.
+  laptop.transport.pushCollectionChanges = pushCollectionChanges;
+  laptop.transport.pullCollectionChanges = () => Promise.reject(new Error("offline"));
+  await laptop.engine.syncNow();
+  await sync(ada);
+  expect(ada.store.get(FOLDER)).toMatchObject({ title: "Our garden", data: { share } });
 });
 
 test("a guest who moves a shared folder into another shows it to nobody else, but its owner can", async () => {

@@ -34,6 +34,8 @@ export interface Merge {
   writer?: Writer | undefined;
   /** How this device's writer names begin. Without it, merged content is no version. */
   actorId?: string | undefined;
+  /** Changes that are built on missing ones are left out. Otherwise they wait in the document. */
+  isWhole?: boolean;
 }
 
 export interface MergedDocument {
@@ -42,6 +44,7 @@ export interface MergedDocument {
   before: Heads;
   /** False if the document already contained all changes, or can't use them yet. */
   isChanged: boolean;
+  leftOut: Uint8Array[];
   /** With one more change, which stores the merged content. Later merges have less to read then. */
   settled?: NewState;
 }
@@ -55,7 +58,7 @@ export interface OpenState {
 
 /** `merged` is undefined if no change could be used. */
 export function mergeChanges(
-  { saved, changes, writer, actorId }: Merge,
+  { saved, changes, writer, actorId, isWhole }: Merge,
   onRefused: (error: unknown) => void,
   { state: opened, staysOpen }: OpenState = { staysOpen: false },
 ): { merged?: MergedDocument; state?: CrdtDocument } {
@@ -83,6 +86,7 @@ export function mergeChanges(
     state = withChanges(state, []);
   };
 
+  let used = changes;
   let result: { merged?: MergedDocument; state?: CrdtDocument } = {};
   try {
     try {
@@ -90,19 +94,25 @@ export function mergeChanges(
     } catch {
       // If one change is damaged, the others are merged without any part of it.
       let good = saved;
-      let taken = 0;
+      used = [];
       for (const change of changes) {
         openAgain(good);
         try {
           take([change]);
           good = document.save();
-          taken++;
+          used.push(change);
         } catch (error) {
           onRefused(error);
         }
       }
-      if (taken === 0) return result;
+      if (used.length === 0) return result;
       openAgain(good);
+    }
+    let leftOut: Uint8Array[] = [];
+    if (isWhole && document.getMissingDeps([]).length > 0) {
+      leftOut = used.filter((change) => !document.getChangeByHash(hashOf(change)));
+      openAgain(saved);
+      take(used.filter((change) => !leftOut.includes(change)));
     }
     // Reading the newest state marks all new changes as read.
     if (staysOpen || isAlive) enliven();
@@ -113,6 +123,7 @@ export function mergeChanges(
       shape: readerOf(document).read(after),
       before,
       isChanged: !sameStringArray(before, after),
+      leftOut,
     };
     if (actorId && isToSettle(document, merged.shape, actorId)) {
       if (!isAlive) enliven();
