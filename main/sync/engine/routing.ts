@@ -3,7 +3,7 @@
 // because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";
-import { seriesIdIn, TODO_TYPE } from "../../../shared/todos.ts";
+import { seriesIdIn } from "../../../shared/todos.ts";
 import {
   canPush,
   emitAllDkwraps,
@@ -357,15 +357,8 @@ export function followSeries(engine: EngineContext, docId: string): void {
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
   if (isHeldAsOwn(engine, seriesId)) return;
-  const living = store
-    .list({ type: TODO_TYPE })
-    .filter(({ id, data }) => id !== docId && data.seriesId === seriesId)
-    .map(({ id }) => id);
-  // Whoever skips the only one has deleted it already.
-  const others =
-    living.length > 0
-      ? living
-      : database.stateIds().filter((id) => id !== docId && seriesIdIn(id) === seriesId);
+  // Deleted ones count too: whoever skips one has deleted it already when the next one comes here.
+  const others = database.stateIds().filter((id) => id !== docId && seriesIdIn(id) === seriesId);
   for (const { collection_id: id } of received) {
     // If one of them is private, the next one may have its words.
     const isShared = (other: string) => sharesStillWith(engine, other).includes(id);

@@ -1341,7 +1341,7 @@ test("the next to-do of a shared series, made by guest and owner alike, is one",
     title: "Water",
     data: { parentId: FOLDER, seriesId: "s" },
   });
-  ada.store.create(chore("first"));
+  ada.store.create(chore("s"));
   await sync(ada, ben);
   ben.store.create(chore("s:2027-01-02"));
   ada.store.create(chore("s:2027-01-02"));
@@ -1356,12 +1356,32 @@ test("the next to-do of a shared series, made by guest and owner alike, is one",
   await second.engine.refreshSharedCollections();
   await sync(second);
   ben.store.create(chore("s:2027-01-03"));
-  ada.store.update("first", { data: { seriesId: "s" } });
+  ada.store.update("s", { data: { seriesId: "s" } });
   await sync(ada, ben, second);
   ben.store.update("s:2027-01-03", { body: "Only the roses" });
   await sync(ben, second, ada);
   expect(second.store.get("s:2027-01-03")?.body).toBe("Only the roses");
   expect(ada.store.get("s:2027-01-03")).toBeUndefined();
+});
+
+test.each([
+  { name: "private if the skipped one was", isOut: true, shares: [] },
+  { name: "shared if all earlier ones were", isOut: false, shares: ["c"] },
+])("the next to-do of somebody else's series is $name", async ({ isOut, shares }) => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const chore = (id: string) => {
+    return { id, type: "todo", title: "Water", data: { parentId: FOLDER, seriesId: "s" } };
+  };
+  for (const id of ["s", "s:2027-01-02", "s:2027-01-03"]) ada.store.create(chore(id));
+  await sync(ada, ben);
+  ada.store.delete("s:2027-01-02");
+  if (isOut) ada.store.update("s:2027-01-03", { data: { seriesId: "s" } });
+  await sync(ada, ben);
+  ben.store.transaction(() => {
+    ben.store.create(chore("s:2027-01-04"));
+    ben.store.delete("s:2027-01-03");
+  });
+  expect(ben.engine.collectionsOf("s:2027-01-04")).toEqual(shares);
 });
 
 test("whoever took a repeating to-do out of their share doesn't get the next one by naming it first", async () => {
