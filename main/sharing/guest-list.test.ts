@@ -161,6 +161,14 @@ test("no key counts but those of the present sharing that were noted", () => {
   expect(ownKeysAmong([1, first], [2, second])).toEqual([]);
 });
 
+test("whoever names somebody else's share in an invite doesn't become its sender", () => {
+  const guests = guestList();
+  for (const sender of ["ada@home.example", "cleo@home.example"]) guests.accepted("c", sender);
+  guests.accepted("d", "ada@home.example");
+  expect(guests.senderOf("d")).toBe("ada@home.example");
+  expect(guests.senderOf("c")).not.toBe(guests.senderOf("d"));
+});
+
 test("a share that its owner has ended begins again only once it is accepted anew", () => {
   const guests = guestList();
   guests.accepted("c");

@@ -248,11 +248,11 @@ export class GuestList {
     if (sender) this.#note(`from ${collectionId} ${normalizeEmail(sender)}`);
   }
 
-  /** The address from which the share's invite came. */
+  /** The address from which the share's invite came, with all others who have named the share in one. */
   senderOf(collectionId: string): string | undefined {
     const beginning = `from ${collectionId} `;
-    const [note] = this.#notesFrom(beginning);
-    return note?.slice(beginning.length);
+    const addresses = this.#notesFrom(beginning).map((note) => note.slice(beginning.length));
+    return addresses.sort().join(" ") || undefined;
   }
 
   gaveBack(collectionId: string): void {

@@ -72,6 +72,7 @@ async function device(
     vaultKey,
     accountId: session.accountId,
     now,
+    senderOf: (collectionId) => guests.senderOf(collectionId),
     onError: (context, error) => reports.push(`${context}: ${String(error)}`),
     timers: { after: () => () => {}, every: () => () => {} },
   });

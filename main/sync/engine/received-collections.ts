@@ -168,10 +168,11 @@ export function isOfAnotherOwner(
   const owner = ownerOf(engine, collectionId);
   const ownerKey = ownerKeyOf(engine, collectionId);
   const senderOf = (id: string) => engine.database.getMeta(`memo:from:${id}`) ?? id;
-  // An owner may come back with another key, or with another account if theirs was deleted.
+  // An owner may come back with another key or account. The server could say so of anybody, so only
+  // the address counts that the user has seen in the invite.
   const isBack = (id: string) =>
     engine.database.getMeta(`memo:ended:${id}`) !== undefined &&
-    (ownerOf(engine, id) === owner || senderOf(id) === senderOf(collectionId));
+    senderOf(id) === senderOf(collectionId);
   return through.some((id) => {
     if (isBack(id)) return false;
     const isOtherKey = ownerKey && ![undefined, ownerKey].includes(ownerKeyOf(engine, id));

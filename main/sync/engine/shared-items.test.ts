@@ -1555,7 +1555,7 @@ test.each([
   },
 );
 
-test("what somebody has shared goes to nobody else once that has ended", async () => {
+test("what somebody has shared goes to nobody else once that has ended, also if the server says that they are back", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   await ada.transport.revokeGrant("c", ben.accountId);
   await ben.engine.refreshSharedCollections();
@@ -1568,6 +1568,7 @@ test("what somebody has shared goes to nobody else once that has ended", async (
     rootId: "office",
   });
   await sync(cem);
+  nameAsOwner(ada, ben);
   await share(cem, ben, "ben", "editor", "a");
   await sync(ben, cem);
   expect([titles(ben), titles(cem)]).toEqual([
