@@ -35,21 +35,25 @@ export interface ShareView extends ShareConfig {
 export interface SharedCollection {
   collectionId: string;
   role: ShareRole;
-  /** The to-dos of a shared tag that the user may only read. They don't name their share. */
-  todoIds?: string[];
-  /** Documents that the owner has taken out of the share. They get no more updates. */
-  takenOutIds?: string[];
+  /** The owner's address, if it is known. */
+  email?: string;
+  /** All documents of the share, by id. Those that its owner has taken out get no more updates. */
+  documents: Record<string, "in" | "out">;
   /** The sharing has ended, so what is here may be the last copy. */
   hasEnded?: true;
 }
 
-/** Something that another person shares with this user, under its name on this device. */
-export interface ReceivedShare {
+/** What is shared, under its name on this device. */
+export interface SharedPlace {
   collectionId: string;
-  role: ShareRole;
   kind: ShareView["kind"];
   /** Empty until the first data has arrived. */
   title: string;
+}
+
+/** Something that another person shares with this user. */
+export interface ReceivedShare extends SharedPlace {
+  role: ShareRole;
 }
 
 /** A share that ended without this user's doing. */

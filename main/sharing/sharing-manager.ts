@@ -18,6 +18,7 @@ import {
   type ReceivedShare,
   type SenderReport,
   type SharedCollection,
+  type SharedPlace,
   type SharePerson,
   type SharePersonInput,
   type ShareRole,
@@ -308,22 +309,21 @@ export class SharingManager {
     return this.#options.engine.isViewOnly(docId);
   }
 
+  /** Says of each document who shares it. What it says about itself is up to its owner. */
   sharedWithMe(): SharedCollection[] {
-    const { engine, store } = this.#options;
-    const takenOut = new Set(engine.documentsTakenOut());
+    const { engine } = this.#options;
     return engine.sharedCollections().map(({ collectionId, role }) => {
       const ids = engine.documentsReceived(collectionId);
-      const takenOutIds = ids.filter((id) => takenOut.has(id));
+      const takenOut = new Set(engine.documentsTakenOutOf(collectionId));
+      const email = engine.memo(`from:${collectionId}`);
       const hasEnded = engine.memo(`ended:${collectionId}`) !== undefined;
-      const out = {
-        ...(takenOutIds.length > 0 && { takenOutIds }),
+      return {
+        collectionId,
+        role: role === "editor" ? "editor" : "viewer",
+        documents: Object.fromEntries(ids.map((id) => [id, takenOut.has(id) ? "out" : "in"])),
+        ...(email && { email }),
         ...(hasEnded && { hasEnded }),
       };
-      if (role === "editor") return { collectionId, role, ...out };
-      // All documents of a share are of the same kind, so one of them is enough.
-      const known = ids.find((id) => store.get(id));
-      const isTag = known !== undefined && store.get(known)?.type === TODO_TYPE;
-      return { collectionId, role: "viewer", ...(isTag && { todoIds: ids }), ...out };
     });
   }
 
@@ -365,13 +365,21 @@ export class SharingManager {
   }
 
   /** The shares whose people could read the document if it were stored like this. */
-  sharesOf(document: Document): ShareView[] {
-    const ids = this.#options.engine.collectionsOf(document.id, document);
+  sharesOf(document: Document): SharedPlace[] {
+    const { engine, store } = this.#options;
+    const ids = engine.collectionsOf(document.id, document);
     if (ids.length === 0) return [];
-    return this.listShares().filter(
+    if (engine.isReceived(document.id)) {
+      return this.receivedShares().filter(({ collectionId }) => ids.includes(collectionId));
+    }
+    const shares = this.listShares().filter(
       ({ collectionId, people }) =>
         ids.includes(collectionId) && people.some(({ status }) => status !== "revoked"),
     );
+    return shares.map(({ collectionId, kind, docId }) => {
+      const { title, data } = store.get(docId)!;
+      return { collectionId, kind, title: kind === "tag" ? String(data.tag) : title };
+    });
   }
 
   isReceived(docId: string): boolean {
@@ -381,8 +389,10 @@ export class SharingManager {
   receivedShares(): ReceivedShare[] {
     const { engine, store } = this.#options;
     const named = this.listShares();
-    return this.sharedWithMe().flatMap(({ collectionId, role }) => {
-      const share = named.find((candidate) => candidate.collectionId === collectionId);
+    return this.sharedWithMe().flatMap(({ collectionId, role, documents }) => {
+      const share = named.find(
+        (one) => one.collectionId === collectionId && Object.hasOwn(documents, one.docId),
+      );
       if (share) {
         const title = store.get(share.docId)?.title ?? "";
         return { collectionId, role, kind: share.kind, title };
@@ -393,9 +403,11 @@ export class SharingManager {
       const hasEnded = engine.memo(`ended:${collectionId}`) !== undefined;
       if (hasEnded && items.every(({ id }) => engine.collectionsOf(id).length > 1)) return [];
       if (items.some(({ type }) => type !== TODO_TYPE)) {
-        // The owner has deleted the folder itself but not its documents.
-        const title = items.map((item) => item.title).join(", ");
-        return { collectionId, role, kind: "folder", title };
+        // The owner has deleted the folder itself but not its documents, or hides that it is shared.
+        const ids = new Set<string | undefined>(items.map(({ id }) => id));
+        const top = items.filter((item) => !ids.has(parentIdOf(item)));
+        const title = top.map((item) => item.title).join(", ");
+        return { collectionId, role, kind: top[0]?.type === "list" ? "list" : "folder", title };
       }
       const tags = items
         .map((item) => new Set(item.tags.map(normalizeTag)))

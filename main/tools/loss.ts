@@ -11,7 +11,7 @@ import { JOB_TYPE } from "../../shared/jobs.ts";
 import { LIST_TYPE } from "../../shared/lists.ts";
 import { MEMORY_TYPE } from "../../shared/memory.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
-import type { ShareView } from "../../shared/sharing.ts";
+import type { SharedPlace } from "../../shared/sharing.ts";
 import { excerpt } from "../../shared/text.ts";
 import { isDateOnly, readMs, toLocalNaive } from "../../shared/time.ts";
 import { TIMER_TYPE } from "../../shared/timers.ts";
@@ -236,7 +236,7 @@ const textOf = ({ title, tags, body }: Document) =>
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
   const { hasJustReadStrangers, mayTell } = call.inChat ?? {};
-  const askBeforeSharing = (document: Document, before?: Document, known: ShareView[] = []) => {
+  const askBeforeSharing = (document: Document, before?: Document, known: SharedPlace[] = []) => {
     const { title, body } = document;
     const shares = sharesOf?.(document) ?? [];
     if (!shares.length) return;
@@ -246,15 +246,15 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     const isPrivate = mayTell?.(text) === false;
     const share = added ?? (isPrivate ? shares[0] : undefined);
     if (!share) return;
-    const shared = store.get(share.docId);
-    const name = share.kind === "tag" ? `#${String(shared?.data.tag)}` : String(shared?.title);
+    const name = share.kind === "tag" && share.title ? `#${share.title}` : share.title;
+    const people = name ? `the people of “${name}”` : "other people";
     // The message may name a folder inside the shared one.
     const folder = share.kind === "folder" && store.get(parentIdOf(document) ?? "");
     const quoted = excerpt(added ? body : text, MAX_QUOTED);
     const place = { title: folder ? folder.title : name };
     const deed = added
-      ? `Share “${title}” with the people of “${name}”`
-      : `Let the people of “${name}” read this in “${title}”`;
+      ? `Share “${title}” with ${people}`
+      : `Let ${people} read this in “${title}”`;
     askBeforeLoss(call, {
       deed: `${deed}${quoted && `: “${quoted}”`}`,
       isShared: true,

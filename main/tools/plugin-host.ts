@@ -2,7 +2,7 @@
 // document type, screen or tool name.
 
 import type { Document } from "../../shared/documents.ts";
-import type { ShareView } from "../../shared/sharing.ts";
+import type { SharedPlace } from "../../shared/sharing.ts";
 import type { HostedUiView, PluginManifest } from "../../shared/ui-views.ts";
 import type { ToolDefinition } from "./tool-registry.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
@@ -11,7 +11,7 @@ import { validateManifest } from "./manifest.ts";
 export interface PluginContext {
   store: DocumentStore;
   /** The shares whose people can read the document. */
-  sharesOf?: ((document: Document) => ShareView[]) | undefined;
+  sharesOf?: ((document: Document) => SharedPlace[]) | undefined;
 }
 
 export interface PluginDefinition {

@@ -8,9 +8,15 @@ import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
-import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
+import {
+  isReadOnlyIn,
+  sharedByText,
+  useReceivedTodos,
+  VIEW_ONLY,
+} from "../planning/todos/received-todos.tsx";
 import { dueMs } from "../planning/todos/order.ts";
 import { Failure } from "../parts/Notice.tsx";
+import { SharedMark } from "../parts/SharedMark.tsx";
 import { skipSecondPress } from "../planning/double-click.ts";
 import { useRowsInPlace } from "../planning/todos/rows-in-place.ts";
 import { toggleDone } from "../planning/todos/todo-changes.ts";
@@ -36,7 +42,7 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const { saved } = useTagOrder();
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
-  const readOnlyIds = useReadOnlyTodoIds();
+  const received = useReceivedTodos();
   const body = useRef<HTMLDivElement>(null);
 
   const savedTags = saved.join("\n");
@@ -69,7 +75,8 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
             todo={todo}
             nowMs={nowMs}
             width={width}
-            isReadOnly={readOnlyIds.has(todo.id)}
+            isReadOnly={isReadOnlyIn(received, todo.id)}
+            sharedBy={sharedByText(received, todo.id)}
             onError={fail}
           />
         ))}
@@ -84,10 +91,11 @@ interface TodoRowProps {
   nowMs: number;
   width: number;
   isReadOnly: boolean;
+  sharedBy: string | undefined;
   onError: (failure: unknown) => void;
 }
 
-function TodoRow({ todo, nowMs, width, isReadOnly, onError }: TodoRowProps) {
+function TodoRow({ todo, nowMs, width, isReadOnly, sharedBy, onError }: TodoRowProps) {
   const due = textOf(todo.data.due);
   /** The to-do when its box was clicked. The box changes before the host has answered. */
   const [pressed, setPressed] = useState<Todo | null>(null);
@@ -115,6 +123,7 @@ function TodoRow({ todo, nowMs, width, isReadOnly, onError }: TodoRowProps) {
         onChange={toggle}
       />
       <span className="home-row-title ellipsis">{todo.title}</span>
+      {sharedBy && <SharedMark label={sharedBy} />}
       <TagBadges
         tags={todo.tags}
         shown={tagsThatFit(todo.title, due ? dueLabel(due, nowMs) : "", width)}

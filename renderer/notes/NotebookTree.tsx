@@ -29,6 +29,7 @@ import { Loading } from "../parts/Loading.tsx";
 import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
+import { SharedMark } from "../parts/SharedMark.tsx";
 import { CopyToWorkspaceItems } from "../workspaces/CopyToWorkspaceItems.tsx";
 import { notStored, UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { NoteIcon } from "./NoteIcon.tsx";
@@ -132,6 +133,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         ) : (
           <span className="notebook-title ellipsis">{doc.title || UNTITLED}</span>
         )}
+        {notebook.receivedAs(doc) && <SharedMark label="Shared with you" />}
         <span className="notebook-time">{relative(doc.updatedAt, nowMs)}</span>
       </Row>
     );
@@ -191,7 +193,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         {isReadOnly ? (
           <SharedMark sign="👁" label="Shared with you as view-only" />
         ) : (
-          notebook.isShared(doc) && <SharedMark sign="🔗" label="Shared folder" />
+          notebook.isShared(doc) && <SharedMark label="Shared folder" />
         )}
         <span className="notebook-count" aria-label={`${noteCount} notes`}>
           {noteCount}
@@ -364,14 +366,6 @@ export function NotebookTree(props: NotebookTreeProps) {
         />
       )}
     </aside>
-  );
-}
-
-function SharedMark({ sign, label }: { sign: "👁" | "🔗"; label: string }) {
-  return (
-    <span className="notebook-shared" role="img" title={label} aria-label={label}>
-      <Sign text={sign} size={13} />
-    </span>
   );
 }
 

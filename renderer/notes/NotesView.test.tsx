@@ -108,10 +108,9 @@ test.each([
   { role: "editor", takesWords: true },
   { role: "viewer", takesWords: false },
 ] as const)("a note that is being opened takes words as $role: $takesWords", async (one) => {
-  const data = { share: { collectionId: "of-ben" } };
-  const shared = aDocument({ type: "note", id: "s", title: "Ben's", data });
+  const shared = aDocument({ type: "note", id: "s", title: "Ben's" });
   const bridge = createFakeBridge([shared, note], {
-    sharedWithMe: () => [{ collectionId: "of-ben", role: one.role }],
+    sharedWithMe: () => [{ collectionId: "of-ben", role: one.role, documents: { s: "in" } }],
   });
   page = await mountPage(<NotesView initialNoteId="n" />, bridge);
   bridge.answer({ docsList: () => held<never>().promise });

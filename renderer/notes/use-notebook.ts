@@ -7,6 +7,7 @@ import { parseJson } from "../../shared/json.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
 import {
   hasShareIndicator,
+  isTakenOut,
   isViewOnly,
   liesInReceived,
   receivedAs,
@@ -64,9 +65,7 @@ export function useNotebook() {
   // A folder that is shared by itself may be anywhere, and so may a document that its owner has
   // taken out of the share.
   const hasToStay = (doc: DocumentHead) =>
-    isReceived(doc) &&
-    receivedAs(doc, sharedWithMe) === null &&
-    !sharedWithMe.some(({ takenOutIds }) => takenOutIds?.includes(doc.id));
+    isReceived(doc) && receivedAs(doc, sharedWithMe) === null && !isTakenOut(doc.id, sharedWithMe);
 
   /** Moves an item into a folder or to the top level: before another item, or to the end. */
   function move(payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) {

@@ -154,6 +154,26 @@ test.each(conversations)("“$says” asks: $asks", async ({ says, calls, asks =
   else expect(results).not.toMatch(/"error"|"question"/);
 });
 
+test("what is private gets into somebody else's to-do only if the user agrees", async () => {
+  const eve = (await friend.device("eve")).page;
+  const data = { status: "open" };
+  const { id } = await eve.docsCreate({ type: "todo", title: "Concert", data, tags: ["choir"] });
+  await eve.shareTag("choir", [{ email, role: "editor" }]);
+  await eventually(async () => {
+    const [invite] = await page.sharesIncoming();
+    await page.shareAcceptInvite(invite!.id);
+  });
+  await eventually(async () => {
+    await Promise.all([eve.sharesReconcile(), page.syncNow()]);
+    expect(await page.docsList({ ids: [id] })).toHaveLength(1);
+  });
+  const write: Call = ["todo_update", { id, new_title: "Concert: blue-otter-77" }];
+  await play("What do I bring to the concert?", ["note_get", { title: "Codes" }], write);
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringContaining("Let the people of “#choir” read this"),
+  ]);
+});
+
 test("a web page can't have a note shared, and the user is asked about each note", async () => {
   await play(
     "What does blog.example say?",

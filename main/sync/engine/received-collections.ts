@@ -413,6 +413,12 @@ export function documentsReceivedFrom({ database }: EngineContext, collectionId:
   return database.column`SELECT doc_id FROM doc_membership WHERE collection_id = ${collectionId}`;
 }
 
+/** They may still be in another collection. */
+export function documentsTakenOutOf({ database }: EngineContext, collectionId: string): string[] {
+  return database.column`SELECT doc_id FROM doc_membership
+    WHERE collection_id = ${collectionId} AND out_since > 0`;
+}
+
 function documentsReceivedOnlyFrom({ database }: EngineContext, collectionId: string): string[] {
   return database.column`SELECT doc_id FROM doc_membership WHERE collection_id = ${collectionId}
     AND doc_id NOT IN (SELECT doc_id FROM doc_membership WHERE collection_id <> ${collectionId})`;

@@ -34,6 +34,7 @@ import { pull } from "./pull.ts";
 import {
   documentsReceivedFrom,
   documentsTakenOut,
+  documentsTakenOutOf,
   forgetDocuments,
   leaveCollection,
   ownCollectionId,
@@ -340,6 +341,10 @@ export class SyncEngine implements RemoteWrites {
 
   documentsReceived(collectionId: string): string[] {
     return documentsReceivedFrom(this.#engine, collectionId);
+  }
+
+  documentsTakenOutOf(collectionId: string): string[] {
+    return documentsTakenOutOf(this.#engine, collectionId);
   }
 
   documentsTakenOut(): string[] {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hasShareIndicator, isViewOnly, ownerSharePeople } from "./shared-items.ts";
+import { hasShareIndicator, isViewOnly, ownerSharePeople, receivedAs } from "./shared-items.ts";
 
 test("what a guest keeps after a fresh start is theirs alone, whoever else still has it", () => {
   const people = ["ben@home.example", "carla@home.example"].map((email) => ({
@@ -8,10 +8,13 @@ test("what a guest keeps after a fresh start is theirs alone, whoever else still
     role: "editor",
     status: "accepted",
   }));
-  const folder = { data: { share: { collectionId: "recipes", people } } };
+  const folder = { id: "folder", data: { share: { collectionId: "recipes", people } } };
   const isMarked = (email: string, received: string[]) => {
-    const collections = received.map((collectionId) => ({ collectionId, role: "editor" as const }));
-    return hasShareIndicator(folder, new Map(), collections, email);
+    const documents = { folder: "in" } as const;
+    const shares = received.map((collectionId) => {
+      return { collectionId, role: "editor", documents } as const;
+    });
+    return hasShareIndicator(folder, new Map(), shares, email);
   };
   expect(isMarked("ada@home.example", [])).toBe(true);
   expect(isMarked("Ben@home.example", ["recipes"])).toBe(true);
@@ -20,11 +23,23 @@ test("what a guest keeps after a fresh start is theirs alone, whoever else still
 });
 
 test("a reader stays one in a part that its owner shares with others as well", () => {
-  const inside = { data: { parentId: "cakes" } };
-  const folders = new Map([
-    ["cakes", { data: { parentId: "recipes", share: { collectionId: "for-cleo", people: [] } } }],
-    ["recipes", { data: { share: { collectionId: "for-ben", people: [] } } }],
-  ]);
-  expect(isViewOnly(inside, folders, [{ collectionId: "for-ben", role: "viewer" }])).toBe(true);
-  expect(isViewOnly(inside, folders, [{ collectionId: "for-cleo", role: "editor" }])).toBe(false);
+  const cakes = { id: "cakes", data: { parentId: "recipes", share: { collectionId: "for-cleo" } } };
+  const documents = { recipes: "in", cakes: "in" } as const;
+  const asReader = { collectionId: "for-ben", role: "viewer", documents } as const;
+  const folders = new Map([["cakes", cakes]]);
+  const own = { id: "own", data: { parentId: "cakes" } };
+  expect([cakes, own].map((item) => isViewOnly(item, folders, [asReader]))).toEqual([true, true]);
+  const asEditor = { ...asReader, collectionId: "for-both", role: "editor" } as const;
+  expect(isViewOnly(cakes, folders, [asReader, asEditor])).toBe(false);
+  const takenOut = { ...asEditor, documents: { cakes: "out" } } as const;
+  expect(isViewOnly(cakes, folders, [asReader, takenOut])).toBe(true);
+});
+
+test("an owner can't hide that a folder is shared", () => {
+  const share = { collectionId: "x", people: [] };
+  const folder = { id: "folder", data: { share } };
+  const documents = { folder: "in" } as const;
+  const received = [{ collectionId: "money", role: "editor", documents } as const];
+  expect(hasShareIndicator(folder, new Map(), received, "ben@home.example")).toBe(true);
+  expect(receivedAs(folder, received)).toBe("money");
 });

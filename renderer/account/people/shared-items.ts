@@ -1,7 +1,8 @@
-// Who may do what with a shared folder or list. An item follows its own share if it has one, and
-// otherwise that of the nearest shared folder around it.
+// Who may do what with a shared item. The host says what others share, since they could write
+// anything into the item itself. What isn't in a share follows the nearest folder around it that is.
 
 import type { Document } from "../../../shared/documents.ts";
+import { parentIdOf } from "../../../shared/notes-order.ts";
 import {
   normalizeEmail,
   type SharedCollection,
@@ -10,7 +11,7 @@ import {
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { useAccountStatus } from "../use-account-status.ts";
 
-type Item = Pick<Document, "data">;
+type Item = Pick<Document, "id" | "data">;
 export type FoldersById = ReadonlyMap<string, Item>;
 
 const NONE: readonly never[] = [];
@@ -36,7 +37,7 @@ export function useOwnEmail(): string | null {
 }
 
 /** The share's id if the item itself is shared; null otherwise. */
-export function inlineCollectionId({ data }: Item): string | null {
+export function inlineCollectionId({ data }: Pick<Item, "data">): string | null {
   const { collectionId } = shareOf(data);
   return typeof collectionId === "string" ? collectionId : null;
 }
@@ -45,7 +46,10 @@ export function inlineCollectionId({ data }: Item): string | null {
  * The people with whom this account shares the item. A guest's copy may still contain the owner's
  * list, which doesn't count.
  */
-export function ownerSharePeople({ data }: Item, ownEmail: string | null): SharePerson[] {
+export function ownerSharePeople(
+  { data }: Pick<Item, "data">,
+  ownEmail: string | null,
+): SharePerson[] {
   const { people } = shareOf(data);
   if (!Array.isArray(people)) return [];
   const named = (people as (Partial<SharePerson> | null)[]).filter(
@@ -56,41 +60,47 @@ export function ownerSharePeople({ data }: Item, ownEmail: string | null): Share
   return isGuest ? [] : named;
 }
 
-/** The nearest share around the item that was received from another person. */
-function receivedShareOf(
+/** The shares of other people that have the item, or else the nearest folder around it. */
+function receivedSharesOf(
   item: Item,
   folders: FoldersById,
   sharedWithMe: readonly SharedCollection[],
-): SharedCollection | undefined {
+): SharedCollection[] {
   const visited = new Set<Item>();
   for (let at: Item | undefined = item; at && !visited.has(at);) {
     visited.add(at);
-    const own = inlineCollectionId(at);
-    const share = sharedWithMe.find(({ collectionId }) => collectionId === own);
-    if (share) return share;
-    const parentId: unknown = at.data.parentId;
-    at = typeof parentId === "string" ? folders.get(parentId) : undefined;
+    const { id } = at;
+    const shares = sharedWithMe.filter(({ documents }) => documents[id] === "in");
+    if (shares.length > 0) return shares;
+    at = folders.get(parentIdOf(at) ?? "");
   }
-  return undefined;
+  return [];
 }
 
-/** Whether the item was taken out of a share that still exists. */
-export function useIsTakenOut(id: string): boolean {
-  return useSharedWithMe().some(({ takenOutIds }) => takenOutIds?.includes(id));
+/** Whether the item was taken out of a share that still exists, and is in no other. */
+export function isTakenOut(id: string, sharedWithMe: readonly SharedCollection[]): boolean {
+  const places = sharedWithMe.map(({ documents }) => documents[id]);
+  return places.includes("out") && !places.includes("in");
 }
+
+export const useIsTakenOut = (id: string): boolean => isTakenOut(id, useSharedWithMe());
 
 export function isViewOnly(
   item: Item,
   folders: FoldersById,
   sharedWithMe: readonly SharedCollection[],
 ): boolean {
-  return receivedShareOf(item, folders, sharedWithMe)?.role === "viewer";
+  const shares = receivedSharesOf(item, folders, sharedWithMe);
+  return shares.length > 0 && shares.every(({ role }) => role === "viewer");
 }
 
 /** The share's id if the item itself is shared by somebody else. */
 export function receivedAs(item: Item, sharedWithMe: readonly SharedCollection[]): string | null {
-  const own = inlineCollectionId(item);
-  return sharedWithMe.some(({ collectionId }) => collectionId === own) ? own : null;
+  const share = sharedWithMe.find(
+    ({ documents }) =>
+      documents[item.id] === "in" && !Object.hasOwn(documents, parentIdOf(item) ?? ""),
+  );
+  return share?.collectionId ?? null;
 }
 
 export function liesInReceived(
@@ -98,7 +108,7 @@ export function liesInReceived(
   folders: FoldersById,
   sharedWithMe: readonly SharedCollection[],
 ): boolean {
-  return receivedShareOf(item, folders, sharedWithMe) !== undefined;
+  return receivedSharesOf(item, folders, sharedWithMe).length > 0;
 }
 
 export function hasShareIndicator(

@@ -25,7 +25,7 @@ import {
   type Todo,
 } from "./order.ts";
 import type { Reorder } from "./TodoList.tsx";
-import { useIsReadOnly } from "./read-only.tsx";
+import { useIsReadOnly } from "./received-todos.tsx";
 import { DelButton, Grip, TodoMarks, type DragActions } from "./TodoRow.tsx";
 import { movedTowards, useDragDraft, type dropArea } from "./use-drag-draft.ts";
 

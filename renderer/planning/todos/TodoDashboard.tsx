@@ -7,7 +7,7 @@ import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
 import { isFirstPress } from "../double-click.ts";
 import { dueKey, dueMs, PRIO, prioKeyOf, type Todo } from "./order.ts";
-import { ReadOnlyTodos, ViewOnlyMark } from "./read-only.tsx";
+import { isReadOnlyIn, ReceivedTodos, ViewOnlyMark } from "./received-todos.tsx";
 import { useRowsInPlace } from "./rows-in-place.ts";
 import { TodoRow, type TodoActions } from "./TodoRow.tsx";
 
@@ -31,7 +31,7 @@ interface TodoDashboardProps extends TodoActions {
 
 export function TodoDashboard(props: TodoDashboardProps) {
   const { todos, open, done, tags, todayKey, ...actions } = props;
-  const readOnlyIds = useContext(ReadOnlyTodos);
+  const received = useContext(ReceivedTodos);
   const inPlace = useRowsInPlace(todos);
   const { overdue, soon } = useMemo(() => {
     const isOver = (todo: Todo) => (dueKey(todo) ?? todayKey) < todayKey;
@@ -75,7 +75,7 @@ export function TodoDashboard(props: TodoDashboardProps) {
             </span>
             <b>{latest.title}</b>
           </div>
-          {readOnlyIds.has(latest.id) ? (
+          {isReadOnlyIn(received, latest.id) ? (
             <ViewOnlyMark />
           ) : (
             <Button onClick={(event) => isFirstPress(event) && actions.onToggle(latest)}>

@@ -19,7 +19,6 @@ async function openForm(data: TodoData = { status: "open" }) {
   const page = await mountPage(
     <TodoFormPanel
       editing={todo as Document<TodoData>}
-      isReadOnly={false}
       knownTags={[]}
       onClose={ignore}
       onError={ignore}
@@ -187,7 +186,6 @@ test.each([
   const { type, click, settle, bridge } = await mountPage(
     <TodoFormPanel
       editing={null}
-      isReadOnly={false}
       knownTags={[]}
       onClose={ignore}
       onError={ignore}

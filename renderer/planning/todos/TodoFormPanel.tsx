@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useContext, useState } from "react";
 import { FormPanel } from "../FormPanel.tsx";
 import { MONTH_NAMES } from "../../../shared/day-keys.ts";
 import type { Document, DocumentStep } from "../../../shared/documents.ts";
@@ -21,6 +21,7 @@ import { EveryField, Field, LAST_DATE, TextField, textsOf } from "../../parts/Fi
 import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
+import { ReceivedTodos, sharedByText, useIsReadOnly } from "./received-todos.tsx";
 import { isRecurring, todosUndo } from "./todo-changes.ts";
 import {
   hasOtherRepeat,
@@ -65,7 +66,6 @@ export const NEW_TODO = "todo";
 interface TodoFormPanelProps {
   /** The complete to-do as it was opened; null for a new one. */
   editing: Document<TodoData> | null;
-  isReadOnly: boolean;
   knownTags: readonly string[];
   onClose: () => void;
   onError: (failure: unknown) => void;
@@ -73,7 +73,7 @@ interface TodoFormPanelProps {
 }
 
 export function TodoFormPanel(props: TodoFormPanelProps) {
-  const { editing, isReadOnly, knownTags, onClose, onError, onDelete } = props;
+  const { editing, knownTags, onClose, onError, onDelete } = props;
   const [opened] = useState(() => todoFormInit(editing));
   const draft = useFormDraft(editing ? `todo ${editing.id}` : NEW_TODO, opened);
   const { draft: state, change: setState } = draft;
@@ -81,7 +81,10 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
   const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
   const text = textsOf(state, set);
 
-  const isTakenOut = useIsTakenOut(editing?.id ?? "");
+  const id = editing?.id ?? "";
+  const isReadOnly = useIsReadOnly(id);
+  const sharedBy = sharedByText(useContext(ReceivedTodos), id);
+  const isTakenOut = useIsTakenOut(id);
   const heading = isReadOnly ? "To-do" : editing ? "Edit to-do" : "New to-do";
   return (
     <FormPanel
@@ -100,6 +103,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
       {isReadOnly && (
         <Notice text="Shared with you as view-only — you can read this to-do but not change it." />
       )}
+      {sharedBy && <Notice text={`${sharedBy}. Everybody who has it reads what you write here.`} />}
       {isTakenOut && <Notice text={takenOutText(isReadOnly)} />}
       <fieldset disabled={isReadOnly}>
         <TextField label="Title" placeholder="e.g. Renew passport" {...text("title")} />

@@ -1,12 +1,19 @@
-import type { KeyboardEvent, ReactNode } from "react";
+import { useContext, type KeyboardEvent, type ReactNode } from "react";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { describeRecur, isOpen, recurOf, shortRecurLabel } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
 import { CrossButton } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
+import { SharedMark } from "../../parts/SharedMark.tsx";
 import { isFirstPress } from "../double-click.ts";
-import { useIsReadOnly, VIEW_ONLY, ViewOnlyMark } from "./read-only.tsx";
+import {
+  ReceivedTodos,
+  sharedByText,
+  useIsReadOnly,
+  VIEW_ONLY,
+  ViewOnlyMark,
+} from "./received-todos.tsx";
 import { dueKey, PRIO, prioKeyOf, type Todo } from "./order.ts";
 
 export interface TodoActions {
@@ -123,8 +130,10 @@ interface TodoMarksProps {
 export function TodoMarks({ todo, todayKey, showPriority }: TodoMarksProps) {
   const rule = recurOf(todo.data);
   const key = prioKeyOf(todo);
+  const sharedBy = sharedByText(useContext(ReceivedTodos), todo.id);
   const marks: ReactNode = (
     <>
+      {sharedBy && <SharedMark label={sharedBy} />}
       {showPriority && key !== "none" && isOpen(todo) && (
         <i
           className="status-dot"

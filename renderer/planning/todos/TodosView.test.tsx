@@ -37,3 +37,21 @@ test("to-dos whose times are forged are shown, counted and opened without them",
   await click("Bins");
   expect(text()).toContain("Edit to-do");
 });
+
+test("a to-do of somebody else has a sign among the user's own, and its form says whose it is", async () => {
+  const todos = ["Pay the roofer", "Ring Ann"].map((id) => aDocument({ type: "todo", id }));
+  const documents = { "Pay the roofer": "in" } as const;
+  const share = {
+    collectionId: "home",
+    role: "editor",
+    email: "ada@home.example",
+    documents,
+  } as const;
+  const bridge = createFakeBridge(todos, { sharedWithMe: () => [share] });
+  const { root, click, text } = await mountPage(<TodosView />, bridge);
+  const signs = root.querySelectorAll('[aria-label="Shared with you by ada@home.example"]');
+  const rows = [...signs].map((sign) => sign.closest("[data-flip]")?.textContent);
+  expect(rows).toEqual([expect.stringContaining("Pay the roofer")]);
+  await click("Pay the roofer");
+  expect(text()).toContain("Shared with you by ada@home.example. Everybody who has it reads");
+});

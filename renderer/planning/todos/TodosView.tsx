@@ -22,7 +22,7 @@ import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { keepToFirstButton } from "../double-click.ts";
 import { PRIO, type PrioKey, type Todo } from "./order.ts";
-import { ReadOnlyTodos, useReadOnlyTodoIds } from "./read-only.tsx";
+import { ReceivedTodos, useReceivedTodos } from "./received-todos.tsx";
 import { RecurDeleteDialog } from "./RecurDeleteDialog.tsx";
 import { SharedTags, useSharedTags } from "./SharedTags.tsx";
 import { TagList } from "./TagList.tsx";
@@ -61,7 +61,7 @@ type Mode = (typeof MODES)[number]["value"];
 
 export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const { docs, loaded, error: readError } = useDocHeads<TodoData>(TODO_TYPE);
-  const readOnlyIds = useReadOnlyTodoIds();
+  const received = useReceivedTodos();
   const isWorkspaceShared = useWorkspaceShared();
   const sharedTags = useSharedTags();
   const tagStore = useTagOrder();
@@ -137,7 +137,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   };
 
   return (
-    <ReadOnlyTodos value={readOnlyIds}>
+    <ReceivedTodos value={received}>
       <div className="todos" onClickCapture={keepToFirstButton}>
         <UndoMessage
           of={["todo"]}
@@ -243,7 +243,6 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
           <TodoFormPanel
             key={form.key}
             editing={form.editing}
-            isReadOnly={form.editing !== null && readOnlyIds.has(form.editing.id)}
             knownTags={knownTags}
             onClose={() => setForm(null)}
             onError={fail}
@@ -262,7 +261,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
           />
         )}
       </div>
-    </ReadOnlyTodos>
+    </ReceivedTodos>
   );
 }
 
