@@ -3,6 +3,7 @@
 // because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";
+import { FOLDER_TYPE } from "../../../shared/notes-order.ts";
 import { seriesIdIn } from "../../../shared/todos.ts";
 import {
   canPush,
@@ -463,6 +464,9 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
     // After a fresh start, somebody else's folder is a copy. Only who gets the copy itself has it.
     const isCopy = engine.database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${parentId}`;
     current = isCopy ? undefined : subjectOf(engine, parentId);
+    // No screen shows what lies in a note, so a guest could hide there that a folder is shared.
+    const type = engine.store.get(parentId)?.type ?? current?.type;
+    if (type !== FOLDER_TYPE) break;
   }
   const matches = (rule: ShareRule) => {
     if (rule.kind === "folder") return ancestry.has(rule.rootId) && !outOf.has(rule.collectionId);

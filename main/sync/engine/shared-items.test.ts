@@ -1253,6 +1253,14 @@ test("a guest can't hide that a folder is shared, nor bring it back around a pri
   await sync(ben, ada);
   expect(ada.store.get(FOLDER)).toMatchObject({ title: "Our garden", data: { share } });
 
+  // In a note, it would be shown at the top level.
+  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
+  await sync(ada, ben);
+  ben.store.update("shed", { data: { parentId: "in" } });
+  await sync(ben, ada);
+  expect(ada.store.get("shed")?.data.parentId).toBe(FOLDER);
+  ada.store.delete("shed");
+
   ada.store.delete(FOLDER);
   await sync(ada, ben);
   ben.store.create({ id: FOLDER, type: "folder", title: "Garden" });
