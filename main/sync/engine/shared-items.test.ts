@@ -1269,6 +1269,18 @@ test("a guest can't hide that a folder is shared, nor bring it back around a pri
   expect([titles(ada), titles(ben)]).toEqual([["Diary", "Secret"], ["Beds"]]);
 });
 
+test("a guest can't make a to-do of a note, which its tags would then share", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  await ada.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
+  ada.store.update("in", { tags: ["home"] });
+  await sync(ada, ben);
+  const note = loadCrdtDoc(new EngineStore(ben.database).readState("in")!.state);
+  const todo = bringTo(note, { ...fromCrdtDoc(note), type: "todo" });
+  await sendChange(ben, "in", changesSince(todo, headsOf(note))[0]!);
+  await sync(ada);
+  expect(ada.engine.collectionsOf("in")).toEqual(["c"]);
+});
+
 test("a to-do stays with those who share its tag when a guest takes the tag away", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const rule = { collectionId: "t", kind: "tag", tag: "home" } as const;
