@@ -1269,16 +1269,21 @@ test("a guest can't hide that a folder is shared, nor bring it back around a pri
   expect([titles(ada), titles(ben)]).toEqual([["Diary", "Secret"], ["Beds"]]);
 });
 
-test("a guest can't make a to-do of a note, which its tags would then share", async () => {
+test.each([
+  { deed: "making a to-do of a note", type: "note", tags: ["home"], change: { type: "todo" } },
+  { deed: "writing its tag in capitals", type: "todo", tags: [], change: { tags: ["Home"] } },
+])("a guest can't bring a document into the share of a tag by $deed", async (way) => {
+  const { type, tags, change } = way;
   const { ada, ben } = await aSharedFolder("editor");
   await ada.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
-  ada.store.update("in", { tags: ["home"] });
+  ada.store.create({ ...aNote("seeds", "Seeds", FOLDER), type, tags });
   await sync(ada, ben);
-  const note = loadCrdtDoc(new EngineStore(ben.database).readState("in")!.state);
-  const todo = bringTo(note, { ...fromCrdtDoc(note), type: "todo" });
-  await sendChange(ben, "in", changesSince(todo, headsOf(note))[0]!);
+  const before = loadCrdtDoc(new EngineStore(ben.database).readState("seeds")!.state);
+  const after = bringTo(before, { ...fromCrdtDoc(before), ...change });
+  await sendChange(ben, "seeds", changesSince(after, headsOf(before))[0]!);
   await sync(ada);
-  expect(ada.engine.collectionsOf("in")).toEqual(["c"]);
+  expect(ada.store.get("seeds")).toMatchObject({ type, tags });
+  expect(ada.engine.collectionsOf("seeds")).toEqual(["c"]);
 });
 
 test("a to-do stays with those who share its tag when a guest takes the tag away", async () => {

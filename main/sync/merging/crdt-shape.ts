@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { partsOfText, piecesOf } from "../../../shared/long-addresses.ts";
 import { isRecord } from "../../../shared/json.ts";
+import { normalizeTag } from "../../../shared/sharing.ts";
 
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
 export type Heads = Automerge.Heads;
@@ -52,7 +53,8 @@ export function shapeOf(fields: CrdtFields): CrdtDocShape {
     title: textOf(fields.title),
     body: textOf(fields.body),
     data: isRecord(data) ? data : {},
-    tags: Array.isArray(fields.tags) ? Array.from(fields.tags, textOf) : [],
+    // As the store writes them. A guest's "Home" would become the shared tag "home" there, unnoticed.
+    tags: Array.isArray(fields.tags) ? tagSet(Array.from(fields.tags, textOf)) : [],
     createdAt: textOf(fields.createdAt),
     ...(fields.updatedAt != null && { updatedAt: textOf(fields.updatedAt) }),
     deleted: fields.deleted === true,
@@ -89,14 +91,14 @@ export function sameContent(one: DocSnapshot, other: DocSnapshot): boolean {
     one.type === other.type &&
     one.title === other.title &&
     one.body === other.body &&
-    sameStringArray(tagSet(one.tags), tagSet(other.tags)) &&
+    sameStringArray(tagSet(one.tags).sort(), tagSet(other.tags).sort()) &&
     keys.length === Object.keys(other.data).length &&
     keys.every((key) => Object.hasOwn(other.data, key) && sameJson(one.data[key], other.data[key]))
   );
 }
 
 function tagSet(tags: string[]): string[] {
-  return [...new Set(tags.map((tag) => tag.trim().toLowerCase()))].sort();
+  return [...new Set(tags.map(normalizeTag))];
 }
 
 /** Copies a value through JSON. Whole numbers too long for that become ordinary ones. */
