@@ -122,8 +122,8 @@ export function resolveDoc(
 
   const { id, title } = reference;
   if (id) {
-    // The search returns ids with "docs:" before them.
-    const document = store.get(id) ?? store.get(id.replace(/^docs:/, ""));
+    // The search returns ids with "docs:" before them. Somebody else's document could be named so.
+    const document = store.get(id.replace(/^docs:/, ""));
     if (document && types.includes(document.type)) return document;
     if (!title) throw new PluginError(`no ${label} with id ${id}. ${choice(id)}`);
   }

@@ -357,9 +357,12 @@ function faultOf(
   const owner = ownerOf(engine, id);
   // If somebody else could provide a key, people could write changes that the owner can't read.
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
-  if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
   // Others can calculate the ids of a series' later to-dos, and those of this account's calendar.
-  const isOwn = [docId, seriesIdIn(docId)].some((id) => isHeldAsOwn(engine, id));
+  const named = [docId, seriesIdIn(docId)];
+  if (named.some((one) => isOfAnotherOwner(engine, one, id))) {
+    return "names a document that somebody else shares";
+  }
+  const isOwn = named.some((one) => isHeldAsOwn(engine, one));
   return isOwn || isStableDocId(docId) ? "names a document that it did not bring" : undefined;
 }
 

@@ -1847,3 +1847,20 @@ test("no id that others have chosen becomes one of the keys", async () => {
   const privateKey = toHex(deriveSharingPrivateKey(ben.vaultKey));
   expect(folders.map((folder) => folder.id)).not.toContain(privateKey);
 });
+
+test("the next to-do of somebody's series can't come from a third person", async () => {
+  const { ben } = await aSharedFolder("editor");
+  const eve = await join("eve");
+  const next = "in:2027-01-04";
+  eve.store.create({ id: "hers", type: "folder", title: "Shed" });
+  for (const id of [next, "other"]) eve.store.create(aNote(id, id, "hers"));
+  await eve.engine.ensureOwnedCollection("e", {
+    collectionId: "e",
+    kind: "folder",
+    rootId: "hers",
+  });
+  await sync(eve);
+  await share(eve, ben, "ben", "editor", "e");
+  await ben.engine.syncNow();
+  expect(["other", next].map((id) => ben.store.get(id)?.title)).toEqual(["other", undefined]);
+});
