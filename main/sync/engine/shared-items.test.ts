@@ -1602,6 +1602,26 @@ test("what somebody has shared goes to nobody else once that has ended, also if 
   ]);
 });
 
+test("nobody puts a note into a private folder of others, who can file a shared folder there", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ben", ben.vaultKey);
+  await laptop.engine.refreshSharedCollections();
+  for (const id of ["mine", "shelf"]) ben.store.create({ id, type: "folder", title: id });
+  await sync(ben, laptop);
+  const share = { collectionId: "c", people: [] };
+  ada.store.update(FOLDER, { data: { share } });
+  ada.store.create({ id: "mine", type: "folder", title: "Sweets", data: { parentId: FOLDER } });
+  ada.store.create(aNote("planted", "Diary", "mine"));
+  await sync(ada, ben);
+  ben.store.update(FOLDER, { data: { share, parentId: "shelf" } });
+  await sync(ben, ada, laptop);
+  for (const { store } of [ben, laptop]) {
+    expect(store.get("planted")).toMatchObject({ title: "Diary", data: {} });
+    expect(store.get("planted")!.data.parentId).toBeUndefined();
+    expect(store.get(FOLDER)!.data.parentId).toBe("shelf");
+  }
+});
+
 test("who knows the id of a note and shares another under it neither reads nor writes it", async () => {
   const laptop = await join("ada");
   laptop.store.create({ ...aNote("water", "Water"), type: "todo" });

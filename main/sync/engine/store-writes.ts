@@ -1,7 +1,8 @@
 // Writes the state of documents into the store. Until a state has been written, a note says that it
 // is newer than the store's copy. The note is deleted after the store has committed.
 
-import type { Document } from "../../../shared/documents.ts";
+import type { Document, DocumentData } from "../../../shared/documents.ts";
+import { parentIdOf, withNest } from "../../../shared/notes-order.ts";
 import { nextTurn } from "../../lib/async.ts";
 import {
   captureDeletion,
@@ -20,6 +21,7 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "../merging/crdt-shape.ts";
+import { isHeldAsOwn, sharesStillWith } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -85,7 +87,8 @@ export function writeToStore(
 
 function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
   const { store } = engine;
-  const { deleted, type, createdAt, updatedAt, ...fields } = shape;
+  const { deleted, type, createdAt, updatedAt, ...rest } = shape;
+  const fields = { ...rest, data: outOfOwnFolder(engine, docId, rest.data) };
   const known = store.get(docId);
   // Documents such as jobs cause actions on this device, so other devices can't write them.
   if (engine.isExcluded(known ?? { type })) return undefined;
@@ -101,6 +104,19 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   const safe = safeType(engine.database.readState(docId)!.state, type, wasShared(engine, docId));
   const times = { createdAt, updatedAt: updatedAt || createdAt };
   return store.create({ id: docId, type: safe, ...fields, ...times });
+}
+
+/**
+ * Others could name one of the user's folders as the place of their note. It would look private there,
+ * so it goes to the top level. Only what is shared by itself may be anywhere, as a sign shows that.
+ */
+function outOfOwnFolder(engine: EngineContext, docId: string, data: DocumentData): DocumentData {
+  const parentId = parentIdOf({ data });
+  if (parentId === undefined) return data;
+  const shares = sharesStillWith(engine, docId);
+  if (shares.length === 0 || !isHeldAsOwn(engine, parentId)) return data;
+  const { collectionId } = (data.share ?? {}) as { collectionId?: unknown };
+  return shares.some((id) => id === collectionId) ? data : withNest(data, { parentId: null });
 }
 
 function wasShared({ database }: EngineContext, docId: string): boolean {
