@@ -48,8 +48,9 @@ const CHANGES = /_(add|complete|create|save|schedule|start|update)$/;
 /** Comes up by itself later, as if the user had entered it. */
 const REMINDS = /^(todo_add|event_create|alarm_create|job_schedule)$/;
 const ADDRESSES = /\S+\.\p{L}{2}\S*/gu;
-/** Finds the ids of the documents whose text a message has. */
-const SHOWN_TEXTS = /"(?:id|docId)":"([^"]+)"[^{}]*"(?:body|excerpt|text)":"[^"]/g;
+/** Finds the documents that a message shows. A title alone can be an order, too. */
+const SHOWN_IDS = /"(?:id|docId)":"([^"]+)"/g;
+const SHOWN_TEXT = /"(?:body|excerpt|text)":"[^"]/;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
@@ -272,7 +273,7 @@ function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
   const strangers = answered.filter(isWrittenByStrangers);
   // Others have written in a document that they share, but what it says is no public text.
   const isShared = ({ content, context }: TaskMessage) =>
-    Array.from(`${JSON.stringify(context)}${content}`.matchAll(SHOWN_TEXTS)).some(([, id]) =>
+    Array.from(`${JSON.stringify(context)}${content}`.matchAll(SHOWN_IDS)).some(([, id]) =>
       isReceived?.(id!),
     );
   const order = (users.length === 1 ? first : undefined) ?? users.at(-1)?.content ?? "";
@@ -302,7 +303,8 @@ function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
       strangers.some(({ reply }) => reply > lastOrder) ||
       messages.slice(lastOrder).some(isShared),
     hasJustReadNotes: answered.some(
-      ({ reply, result }) => reply > lastOrder && result.search(SHOWN_TEXTS) >= 0,
+      ({ reply, result }) =>
+        reply > lastOrder && SHOWN_TEXT.test(result) && result.search(SHOWN_IDS) >= 0,
     ),
     told: [...messages.flatMap(toldBy), ...said.flatMap((text) => text.match(CODES) ?? [])],
     publicTexts: [
