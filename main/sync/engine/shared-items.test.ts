@@ -1286,6 +1286,32 @@ test.each([
   expect(ada.engine.collectionsOf("seeds")).toEqual(["c"]);
 });
 
+test("a guest can't move a note to others by deleting it, also if its owner is just writing in it", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  ada.store.create({ id: "other", type: "folder", title: "Paths" });
+  const rule = { collectionId: "d", kind: "folder", rootId: "other" } as const;
+  await ada.engine.ensureOwnedCollection("d", rule);
+  ada.store.create(aNote("seeds", "Seeds", FOLDER));
+  await sync(ada, laptop, ben);
+  laptop.store.update("in", { body: "Roses" });
+  for (const id of ["in", "seeds"]) {
+    const before = loadCrdtDoc(new EngineStore(ben.database).readState(id)!.state);
+    const moved = { ...fromCrdtDoc(before), data: { parentId: "other" } };
+    const after = bringTo(before, moved, { deleted: true });
+    await sendChange(ben, id, changesSince(after, headsOf(before))[0]!);
+  }
+  await ada.engine.syncNow();
+  expect([ada.store.get("in"), ada.store.get("seeds")]).toEqual([undefined, undefined]);
+  await laptop.engine.syncNow();
+  await sync(ada, laptop);
+  for (const { store, engine } of [ada, laptop]) {
+    expect(store.get("in")).toMatchObject({ body: "Roses", data: { parentId: FOLDER } });
+    expect(store.get("seeds")).toBeUndefined();
+    expect(engine.collectionsOf("in")).toEqual(["c"]);
+  }
+});
+
 test("a to-do stays with those who share its tag when a guest takes the tag away", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const rule = { collectionId: "t", kind: "tag", tag: "home" } as const;

@@ -72,6 +72,7 @@ export function openCircle(
 /**
  * Undoes a guest's change if it moves the document out of all shares, or into another one. Only the
  * owner decides who reads it, so a guest can't change either what the document says about that.
+ * A deleted one goes back too, as new words from another device of the owner can revive it.
  * `before` is the document before that change arrived.
  */
 export function returnToShare(
@@ -80,7 +81,7 @@ export function returnToShare(
   before: Subject | undefined,
   shape: CrdtDocShape,
 ): MovedBack | undefined {
-  if (!before || shape.deleted || isReceived(engine, id)) return undefined;
+  if (!before || isReceived(engine, id)) return undefined;
   const [old, now] = [sharesAt(engine, id, before), sharesAt(engine, id, shape)];
   const isMoved = now.some((id) => !old.includes(id)) || (now.length === 0 && old.length > 0);
   const { share } = before.data;
@@ -157,7 +158,7 @@ function writeBack(
   const written = settled(state, shape);
   release(state);
   if (!written) return undefined;
-  engine.database.saveState(docId, written.saved, false);
+  engine.database.saveState(docId, written.saved, shape.deleted);
   // A guest can foresee this change, and could have sent another one that waited for it.
   const more = writeBack(engine, docId, loadCrdtDoc(written.saved), shape)?.written;
   const changes = [...written.changes, ...(more?.changes ?? [])];

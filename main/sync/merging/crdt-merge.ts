@@ -183,7 +183,8 @@ export function isMerged(change: Uint8Array): boolean {
 /** Every device makes exactly the same change, so it counts only once. */
 export function settled(state: CrdtDocument, shape: CrdtDocShape): NewState | undefined {
   const before = Automerge.getHeads(state);
-  const writeAs = (actor: string) => bringTo(Automerge.clone(state, { actor }), shape, { time: 0 });
+  const options = { deleted: shape.deleted, time: 0 };
+  const writeAs = (actor: string) => bringTo(Automerge.clone(state, { actor }), shape, options);
 
   // A writer must not sign two different first changes, so the name comes from the change.
   const draft = writeAs(SETTLER);
