@@ -305,6 +305,10 @@ export function isOwnChange(
 
 const digestOf = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest();
 
+/**
+ * Sends the document's key to the people in the collection, unless it was taken out there. Another
+ * device may have done that and made the key, while the new place isn't known here yet.
+ */
 export function emitDkwrap(
   engine: EngineContext,
   collectionId: string,
@@ -312,6 +316,7 @@ export function emitDkwrap(
   gen: number,
   dk: Uint8Array,
 ): void {
+  if (engine.database.getCursor(`out:${collectionId} ${docId}`) > 0) return;
   const ck = loadCk(engine, collectionId);
   const wrap = wrapDocumentKey(dk, ck, ivFor(`${docId} ${gen}`, dk, ck));
   engine.database.queueForCollection(collectionId, encodeRecord("dkwrap", docId, gen, wrap));
@@ -435,8 +440,6 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
       WHERE collection_id = ${collectionId}`;
     for (const { doc_id: docId, gen } of handedOut) {
-      // New guests mustn't get what was taken out before they came.
-      if (database.getCursor(`out:${collectionId} ${docId}`) > 0) continue;
       emitAllDkwraps(engine, collectionId, docId, [gen]);
       // If the key's maker didn't know the document, whoever they have removed can still read it. So
       // `renewLateKeys` looks whether they have given it a new key, too.

@@ -1478,6 +1478,22 @@ test("who had a note in one share cannot open what is written in its next", asyn
   expect(ben.store.get("in")?.title).toBe("Beds");
 });
 
+test("who had a to-do gets no later key of it from a computer that hasn't heard where it is now", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  await ada.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
+  ada.store.create({ ...aNote("todo", "Present", FOLDER), type: "todo", tags: ["home"] });
+  await sync(ada, laptop, ben);
+  ada.store.update("todo", { title: "Presents" });
+  laptop.store.update("todo", { data: {} });
+  await laptop.engine.syncNow();
+  await sync(ada, laptop);
+  ada.store.update("todo", { body: "Secret" });
+  await sync(ada, laptop, ben);
+  expect(laptop.store.get("todo")).toMatchObject({ title: "Presents", body: "Secret", data: {} });
+  expect(ben.database.column("SELECT gen FROM doc_keys WHERE doc_id = 'todo'")).toEqual([1]);
+});
+
 test("an editor is heard also when they go on from words written in the note's last share", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const cleo = await join("cleo");
