@@ -180,3 +180,15 @@ test("a share that its owner has ended begins again only once it is accepted ane
   guests.accepted("c");
   expect(guests.hasEnded("c")).toBe(false);
 });
+
+test("an invite that names a share that is already here doesn't exchange its owner's key", () => {
+  const guests = guestList();
+  guests.accepted("c", "cleo@home.example");
+  guests.firstCollectionKey("c", "aa");
+  guests.accepted("c", "ada@home.example");
+  expect(guests.firstCollectionKey("c", "bb")).toBe("aa");
+  guests.noteEnd("c");
+  expect(guests.hasEnded("c")).toBe(true);
+  guests.accepted("c", "ada@home.example");
+  expect(guests.firstCollectionKey("c", "bb")).toBe("aa");
+});

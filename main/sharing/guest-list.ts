@@ -112,21 +112,25 @@ export class GuestList {
    */
   firstOwnerKey(answer: Uint8Array): Uint8Array {
     if (!this.#shared) return answer;
-    return fromHex(this.#firstKey(`owner ${this.#shared.inviteId} `, toHex(answer)));
+    return fromHex(this.#firstKey(this.#shared.inviteId, toHex(answer)));
   }
 
-  /** The same for a received folder, list or tag, from the time when it was accepted. */
+  /**
+   * The same for a received folder, list or tag, for good: with another key, its owner could only share
+   * it under another id. The invites of others can name this one, too.
+   */
   firstCollectionKey(collectionId: string, answerHex: string): string {
-    const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
-    return this.#firstKey(`owner ${collectionId} ${acceptedAt} `, answerHex);
+    const acceptance = `${collectionId} ${this.#timeOf(ACCEPTED + collectionId)}`;
+    return this.#firstKey(collectionId, answerHex, acceptance);
   }
 
-  #firstKey(prefix: string, answerHex: string): string {
+  #firstKey(shared: string, answerHex: string, acceptance = shared): string {
     // A device that hasn't heard of the first one may have noted another.
-    const [known] = this.#notesFrom(prefix).sort((a, b) => this.#timeOf(a) - this.#timeOf(b));
-    if (known) return known.slice(prefix.length);
-    this.#note(prefix + answerHex);
-    return answerHex;
+    const [known] = this.#ownerKeys(shared).sort((a, b) => this.#timeOf(a) - this.#timeOf(b));
+    const key = known?.split(" ").at(-1) ?? answerHex;
+    const note = `owner ${acceptance} ${key}`;
+    if (!(note in this.#notes)) this.#note(note);
+    return key;
   }
 
   /**
