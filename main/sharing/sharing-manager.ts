@@ -386,6 +386,10 @@ export class SharingManager {
     return this.#options.engine.isReceived(docId);
   }
 
+  isFromOthers(docId: string): boolean {
+    return this.#options.engine.isFromOthers(docId);
+  }
+
   receivedShares(): ReceivedShare[] {
     const { engine, store } = this.#options;
     const named = this.listShares();

@@ -218,7 +218,7 @@ class Writer {
       documents: store,
       currentAccountId: () => "account",
       onChanged: () => events.emit({ type: "docs-changed" }),
-      isReceived: () => false,
+      isFromOthers: () => false,
       beforeRead: (ids) => events.tellSynced(ids),
     });
     events.follow(store);

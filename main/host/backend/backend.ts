@@ -102,7 +102,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   const grants = new GrantQuestions(events);
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
-  const isReceived = (id: string) => sharingOf(account)?.isReceived(id) === true;
+  const isFromOthers = (id: string) => sharingOf(account)?.isFromOthers(id) === true;
   const toolStore = sparingViewOnly(store, (id) => sharingOf(account)?.isViewOnly(id) === true);
   const extensions = new Extensions({
     documents: toolStore,
@@ -152,7 +152,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     logins,
     modelAccess: defaultModelAccess,
     askUser: confirmGrant,
-    isReceived,
+    isReceived: isFromOthers,
   });
   const installId = await account.installId();
   const mcpHost = new McpHost({
@@ -252,7 +252,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     documents: store,
     currentAccountId: currentAccount,
     onChanged: docsChanged,
-    isReceived,
+    isFromOthers,
     beforeRead: (ids) => events.tellSynced(ids),
   });
   closing.first("writes", () => documents.written);

@@ -25,8 +25,8 @@ export interface DocumentOperationsOptions {
   documents: DocumentStore;
   currentAccountId: () => string | null;
   onChanged: () => void;
-  /** Whether somebody else shares the document with the user. */
-  isReceived: (id: string) => boolean;
+  /** Whether somebody else has brought the document. */
+  isFromOthers: (id: string) => boolean;
   beforeRead?: (ids: readonly string[]) => void;
 }
 
@@ -122,7 +122,7 @@ export class DocumentOperations {
    */
   deleteFolder(id: string): { deleted: string; reparentedTo: string | null } {
     const { deleted, reparentedTo } = this.#announced(() =>
-      deleteFolderPreservingChildren(this.#documents, id, this.#options.isReceived(id)),
+      deleteFolderPreservingChildren(this.#documents, id, this.#options.isFromOthers(id)),
     );
     return { deleted, reparentedTo };
   }

@@ -374,7 +374,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
  */
 export function beginAsOwn(engine: EngineContext, docId: string): void {
   const { database } = engine;
-  const isNamed = database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
+  const isNamed = isFromOthers(engine, docId);
   if (!isPast(engine, docId) && (!isNamed || database.storedState(docId))) return;
   // This writer's next numbers may already be in what is forgotten.
   engine.actor = engine.freshActor();
@@ -394,15 +394,12 @@ export function isKnownAsOwn(engine: EngineContext, docId: string): boolean {
   return isAlone(engine, docId) || isAlone(engine, seriesIdIn(docId));
 }
 
-function isAlone(
-  { database, ownDocuments }: EngineContext,
-  docId: string,
-  isHere: unknown = false,
-): boolean {
+function isAlone(engine: EngineContext, docId: string, isHere: unknown = false): boolean {
+  const { database, ownDocuments } = engine;
   const isHeld = isHere || ownDocuments.has(docId) || database.storedState(docId);
   // What lies in a share of the account may not have been read yet, but its key is here.
   const isKnown = isHeld || database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}`;
-  return !!isKnown && !database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
+  return !!isKnown && !isFromOthers(engine, docId);
 }
 
 /** `outSince` is the key that the document got when its owner took it out of the collection. */
@@ -415,6 +412,11 @@ export function noteReceived(
   database.run`INSERT INTO doc_membership (doc_id, collection_id, out_since)
     VALUES (${docId}, ${collectionId}, ${outSince})
     ON CONFLICT DO UPDATE SET out_since = max(out_since, excluded.out_since)`;
+}
+
+/** Whether somebody else has brought the document. After a fresh start, it is a copy of theirs. */
+export function isFromOthers({ database }: EngineContext, docId: string): boolean {
+  return database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}` !== undefined;
 }
 
 /** Whether somebody else shares the document, or did so until they took it out. */
@@ -462,8 +464,7 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
     // The folder was taken out, even if its new place isn't known here yet.
     for (const id of sharesWithout(engine, parentId)) outOf.add(id);
     // After a fresh start, somebody else's folder is a copy. Only who gets the copy itself has it.
-    const isCopy = engine.database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${parentId}`;
-    current = isCopy ? undefined : subjectOf(engine, parentId);
+    current = isFromOthers(engine, parentId) ? undefined : subjectOf(engine, parentId);
     // No screen shows what lies in a note, so a guest could hide there that a folder is shared.
     const type = engine.store.get(parentId)?.type ?? current?.type;
     if (type !== FOLDER_TYPE) break;

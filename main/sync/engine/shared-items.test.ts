@@ -1083,6 +1083,11 @@ test("a private note in somebody else's folder stays private when they move that
   ada.store.update("own", { title: "Secret for ever" });
   await sync(ada, ben);
   expect(titles(ben)).toEqual(["Beds", "Choir", "Garden"]);
+  // So when it is deleted, what lies in it doesn't go into the folder around it.
+  expect([ada.engine.isFromOthers("choir"), ada.engine.isFromOthers(FOLDER)]).toEqual([
+    true,
+    false,
+  ]);
 });
 
 test("a guest who foresees how a move is undone shows the note to nobody else", async () => {

@@ -42,7 +42,7 @@ import {
 } from "./received-collections.ts";
 import { oweSweep, storeIds, sweep } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
-import { collectionsForDoc, isReceived } from "./routing.ts";
+import { collectionsForDoc, isFromOthers, isReceived } from "./routing.ts";
 import { syncRound } from "./round.ts";
 import { updateStore } from "./store-writes.ts";
 import type {
@@ -314,6 +314,10 @@ export class SyncEngine implements RemoteWrites {
 
   isReceived(docId: string): boolean {
     return isReceived(this.#engine, docId);
+  }
+
+  isFromOthers(docId: string): boolean {
+    return isFromOthers(this.#engine, docId);
   }
 
   /** Whether this account may only read the document, so changes here would reach nobody. */
