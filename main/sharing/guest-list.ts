@@ -112,7 +112,7 @@ export class GuestList {
    */
   firstOwnerKey(answer: Uint8Array): Uint8Array {
     if (!this.#shared) return answer;
-    return fromHex(this.#firstKey(this.#shared.inviteId, toHex(answer)));
+    return fromHex(this.#firstKey(String(this.#shared.inviteId), toHex(answer)));
   }
 
   /**
