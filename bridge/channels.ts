@@ -192,6 +192,8 @@ export interface BridgeCalls {
   shareIsWithOthers(docId: string): boolean;
   /** Whether the document came with something that another person shares. */
   shareCovers(docId: string): boolean;
+  /** The people with whom the user shares the document, or the folder that it is in. */
+  shareReaders(docId: string): string[];
   sharesReceived(): ReceivedShare[];
   shareLeave(collectionId: string): void;
   sharesBlocked(): BlockedSender[];
@@ -381,6 +383,7 @@ export const IPC_CHANNELS = {
   shareEndedRead: "share:ended-read",
   shareIsWithOthers: "share:is-with-others",
   shareCovers: "share:covers",
+  shareReaders: "share:readers",
   sharesReceived: "share:received",
   shareLeave: "share:leave",
   sharesBlocked: "share:blocked",

@@ -222,6 +222,16 @@ function handlersFor(
     shareEndedRead: (collectionId) => sharing().endedRead(collectionId),
     shareIsWithOthers: (docId) => sharing().isWithOthers(docId),
     shareCovers: (docId) => sharing().isReceived(docId),
+    shareReaders: (docId) => {
+      const [document] = backend().documents.list({ ids: [docId] });
+      const isOwn = document && !sharing().isReceived(docId);
+      const places = isOwn ? sharing().sharesOf(document) : [];
+      const ids = new Set(places.map(({ collectionId }) => collectionId));
+      const shares = sharing().listShares();
+      const people = shares.flatMap((share) => (ids.has(share.collectionId) ? share.people : []));
+      const present = people.filter(({ status }) => status !== "revoked");
+      return [...new Set(present.map(({ email }) => email))];
+    },
     sharesReceived: () => sharing().receivedShares(),
     shareLeave: (collectionId) => sharing().leaveShare(collectionId),
     sharesBlocked: () => sharing().listBlockedSenders(),

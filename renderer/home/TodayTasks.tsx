@@ -8,12 +8,8 @@ import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
-import {
-  isReadOnlyIn,
-  sharedByText,
-  useReceivedTodos,
-  VIEW_ONLY,
-} from "../planning/todos/received-todos.tsx";
+import { sharedByText, useSharedWithMe } from "../account/people/shared-items.ts";
+import { isReadOnlyIn, VIEW_ONLY } from "../planning/todos/received-todos.tsx";
 import { dueMs } from "../planning/todos/order.ts";
 import { Failure } from "../parts/Notice.tsx";
 import { SharedMark } from "../parts/SharedMark.tsx";
@@ -42,7 +38,7 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const { saved } = useTagOrder();
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
-  const received = useReceivedTodos();
+  const received = useSharedWithMe();
   const body = useRef<HTMLDivElement>(null);
 
   const savedTags = saved.join("\n");

@@ -12,7 +12,7 @@ import {
   type Ref,
 } from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
-import { takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
+import { allReadText, takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
@@ -54,6 +54,8 @@ interface NotePaneProps {
   isReadOnly: boolean;
   /** The note is in a folder that somebody else shares. */
   liesInReceived: boolean;
+  /** Says who shares the note, if it is somebody else's and the user can write in it. */
+  sharedBy: string | undefined;
   mode: Mode;
   onMode: (mode: Mode) => void;
   onDeleted: () => void;
@@ -68,6 +70,7 @@ export function NotePane({
   isNew,
   isReadOnly,
   liesInReceived,
+  sharedBy,
   mode: wishedMode,
   onMode,
   onDeleted,
@@ -175,6 +178,7 @@ export function NotePane({
         )}
       </div>
       {message && <ErrorBanner message={message} />}
+      {sharedBy ? <Notice text={allReadText(sharedBy)} /> : <SharedWith docId={draft.id} />}
       {liesInReceived && !isReadOnly && <OnlyYours docId={draft.id} />}
       {useIsTakenOut(draft.id) && <p className="note-hint">{takenOutText(isReadOnly)}</p>}
       {isReadOnly ? (
@@ -249,6 +253,12 @@ function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
     // The list from which the note was opened may be outdated.
     void catchUpFirst();
   }, [draft]);
+}
+
+/** Names the people with whom the user shares the note. */
+function SharedWith({ docId }: { docId: string }) {
+  const { answer: people } = useHostAnswer(() => assistant.shareReaders(docId), ["docs-changed"]);
+  return people?.length ? <Notice text={allReadText(`Shared with ${people.join(", ")}`)} /> : null;
 }
 
 /** Tells the user that only the owner can add notes to this folder. */

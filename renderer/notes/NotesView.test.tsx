@@ -119,6 +119,29 @@ test.each([
   expect(page.root.querySelector("textarea")!.readOnly).toBe(!one.takesWords);
 });
 
+test("a link leads to the user's own note of that title, and a note that others read says so", async () => {
+  // In a folder for reading only, an own note is shown as a page, whose links can be clicked here.
+  const diary = { title: "Diary", body: "See [[Money]]", data: { parentId: "F" } };
+  const notes = [{ id: "theirs" }, { id: "own" }, { id: "diary", ...diary }].map((one) =>
+    aDocument({ type: "note", title: "Money", ...one }),
+  );
+  const bridge = createFakeBridge([...notes, folder], {
+    sharedWithMe: () => [
+      { collectionId: "f", role: "viewer", documents: { F: "in" } },
+      { collectionId: "m", role: "editor", email: "ada@home.example", documents: { theirs: "in" } },
+    ],
+    shareReaders: (id) => (id === "own" ? ["cleo@home.example"] : []),
+  });
+  page = await mountPage(<NotesView initialNoteId="diary" />, bridge);
+  expect(page.text()).not.toContain("Everybody who has it");
+  await page.settle(() => page.root.querySelector<HTMLElement>(".note-preview .wikilink")!.click());
+  expect(page.text()).toContain("Shared with cleo@home.example. Everybody who has it");
+  await page.settle(() =>
+    page.root.querySelector<HTMLElement>('[aria-label="Shared with you"]')!.click(),
+  );
+  expect(page.text()).toContain("Shared with you by ada@home.example. Everybody who has it");
+});
+
 test("a note that no page can be made of opens as it is written", async () => {
   const deep = aDocument({ type: "note", id: "d", title: "Deep", body: `${">".repeat(2000)} x` });
   page = await mountPage(<NotesView />, createFakeBridge([deep, note]));

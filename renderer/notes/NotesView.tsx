@@ -136,7 +136,10 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   useEffect(() => {
     openByTitle.current = (title) => {
       const wanted = title.trim().toLowerCase();
-      const target = notes.find((known) => known.title.toLowerCase() === wanted);
+      const named = notes.filter((known) => known.title.toLowerCase() === wanted);
+      // Others may give a note the title of an own one, and would read what is written there.
+      const isOthers = notebook.isOthers(openId ?? "");
+      const target = named.find(({ id }) => notebook.isOthers(id) === isOthers) ?? named[0];
       if (target) void openNote(target);
     };
   });
@@ -164,6 +167,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
               isNew={open.id === newId}
               isReadOnly={notebook.isReadOnly(note)}
               liesInReceived={notebook.liesInReceived(note)}
+              sharedBy={notebook.sharedBy(open.id)}
               mode={mode}
               onMode={setMode}
               onDeleted={() => void onDeleted()}

@@ -12,6 +12,7 @@ import {
   liesInReceived,
   receivedAs,
   ownerSharePeople,
+  sharedByText,
   useOwnEmail,
   useSharedWithMe,
 } from "../account/people/shared-items.ts";
@@ -116,6 +117,8 @@ export function useNotebook() {
     isShared: (doc: DocumentHead) => hasShareIndicator(doc, folders, sharedWithMe, ownEmail),
     sharePeople: (doc: DocumentHead) => ownerSharePeople(doc, ownEmail),
     liesInReceived: isReceived,
+    sharedBy: (id: string) => sharedByText(sharedWithMe, id),
+    isOthers: (id: string) => sharedWithMe.some(({ documents }) => documents[id] === "in"),
     /** The share's id if the folder is shared by somebody else. */
     receivedAs: (doc: DocumentHead) => receivedAs(doc, sharedWithMe),
     isReadOnly,

@@ -231,7 +231,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await ada.page.getByLabel("Recipient email address").fill("Ben@home.example");
   await ada.page.getByLabel("Role for new recipient").selectOption("viewer");
   await button(ada, "Invite").click();
-  await ada.page.getByText("ben@home.example").waitFor();
+  await ada.page.getByText("ben@home.example", { exact: true }).waitFor();
   await ada.screenshot("share-folder");
   await button(ada, "Done").click();
   await ada.page.getByLabel("Shared folder").waitFor();

@@ -85,6 +85,21 @@ export function isTakenOut(id: string, sharedWithMe: readonly SharedCollection[]
 
 export const useIsTakenOut = (id: string): boolean => isTakenOut(id, useSharedWithMe());
 
+/** Who shares the item, if what the user writes in it goes to others. */
+export function sharedByText(
+  sharedWithMe: readonly SharedCollection[],
+  id: string,
+): string | undefined {
+  const share = sharedWithMe.find(
+    ({ role, documents }) => role === "editor" && documents[id] === "in",
+  );
+  return share && `Shared with you${share.email ? ` by ${share.email}` : ""}`;
+}
+
+/** What stands above an item's text, so that nobody writes there what the others shouldn't read. */
+export const allReadText = (shared: string) =>
+  `${shared}. Everybody who has it reads what you write here.`;
+
 export function isViewOnly(
   item: Item,
   folders: FoldersById,

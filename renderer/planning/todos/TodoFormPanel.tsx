@@ -13,7 +13,12 @@ import {
   type Freq,
   type TodoData,
 } from "../../../shared/todos.ts";
-import { takenOutText, useIsTakenOut } from "../../account/people/shared-items.ts";
+import {
+  allReadText,
+  sharedByText,
+  takenOutText,
+  useIsTakenOut,
+} from "../../account/people/shared-items.ts";
 import { changeDocument } from "../../lib/document-changes.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
 import { tagColor } from "../../lib/tags.ts";
@@ -21,7 +26,7 @@ import { EveryField, Field, LAST_DATE, TextField, textsOf } from "../../parts/Fi
 import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
-import { ReceivedTodos, sharedByText, useIsReadOnly } from "./received-todos.tsx";
+import { ReceivedTodos, useIsReadOnly } from "./received-todos.tsx";
 import { isRecurring, todosUndo } from "./todo-changes.ts";
 import {
   hasOtherRepeat,
@@ -103,7 +108,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
       {isReadOnly && (
         <Notice text="Shared with you as view-only — you can read this to-do but not change it." />
       )}
-      {sharedBy && <Notice text={`${sharedBy}. Everybody who has it reads what you write here.`} />}
+      {sharedBy && <Notice text={allReadText(sharedBy)} />}
       {isTakenOut && <Notice text={takenOutText(isReadOnly)} />}
       <fieldset disabled={isReadOnly}>
         <TextField label="Title" placeholder="e.g. Renew passport" {...text("title")} />

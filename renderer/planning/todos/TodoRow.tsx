@@ -1,19 +1,14 @@
 import { useContext, type KeyboardEvent, type ReactNode } from "react";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { describeRecur, isOpen, recurOf, shortRecurLabel } from "../../../shared/todos.ts";
+import { sharedByText } from "../../account/people/shared-items.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
 import { CrossButton } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
 import { SharedMark } from "../../parts/SharedMark.tsx";
 import { isFirstPress } from "../double-click.ts";
-import {
-  ReceivedTodos,
-  sharedByText,
-  useIsReadOnly,
-  VIEW_ONLY,
-  ViewOnlyMark,
-} from "./received-todos.tsx";
+import { ReceivedTodos, useIsReadOnly, VIEW_ONLY, ViewOnlyMark } from "./received-todos.tsx";
 import { dueKey, PRIO, prioKeyOf, type Todo } from "./order.ts";
 
 export interface TodoActions {

@@ -8,6 +8,7 @@ import {
   TODO_TYPE,
   type TodoData,
 } from "../../../shared/todos.ts";
+import { useSharedWithMe } from "../../account/people/shared-items.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useHasDraft } from "../../lib/form-drafts.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
@@ -22,7 +23,7 @@ import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { keepToFirstButton } from "../double-click.ts";
 import { PRIO, type PrioKey, type Todo } from "./order.ts";
-import { ReceivedTodos, useReceivedTodos } from "./received-todos.tsx";
+import { ReceivedTodos } from "./received-todos.tsx";
 import { RecurDeleteDialog } from "./RecurDeleteDialog.tsx";
 import { SharedTags, useSharedTags } from "./SharedTags.tsx";
 import { TagList } from "./TagList.tsx";
@@ -61,7 +62,7 @@ type Mode = (typeof MODES)[number]["value"];
 
 export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const { docs, loaded, error: readError } = useDocHeads<TodoData>(TODO_TYPE);
-  const received = useReceivedTodos();
+  const received = useSharedWithMe();
   const isWorkspaceShared = useWorkspaceShared();
   const sharedTags = useSharedTags();
   const tagStore = useTagOrder();
