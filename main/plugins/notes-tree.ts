@@ -1,6 +1,7 @@
 // The notebook's tree of folders, for the tools. Every check comes before the first write. Moving
 // something isn't an edit, so its time of the last edit stays.
 
+import { randomBytes } from "node:crypto";
 import type { Document, DocumentInput, SyncableStore } from "../../shared/documents.ts";
 import {
   compareSiblings,
@@ -186,6 +187,9 @@ function nest(
   parentId: string | null,
   sortKey: string,
 ): Document {
-  const data = withNest(document.data, { parentId: parentId || null, sortKey });
+  // A key that the document has never had. Otherwise, if it goes back to an earlier place while the user
+  // is signed out, sync would take that for an old version, and undo it.
+  const newKey = `${sortKey}0${randomBytes(4).toString("hex")}`;
+  const data = withNest(document.data, { parentId: parentId || null, sortKey: newKey });
   return store.update(document.id, { data, updatedAt: document.updatedAt });
 }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDocLabel } from "../agent/chat-prompt.ts";
+import { compareSiblings } from "../../shared/notes-order.ts";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { deleteFolderPreservingChildren, moveNestedDocument } from "./notes-tree.ts";
 
@@ -107,11 +108,9 @@ test("a deleted folder leaves its contents, in order, behind what is there", asy
     reparentedTo: null,
   });
   const left = ids.map((id) => store.get(id));
-  expect(left.map((note) => note?.data)).toEqual([
-    { sortKey: "t" },
-    { sortKey: "w" },
-    { sortKey: "y" },
-  ]);
+  const atTheRoot = store.list({ type: "note" }).sort(compareSiblings);
+  expect(atTheRoot.map(({ title }) => title)).toEqual(["Last at the root", "A", "B", "C"]);
+  expect(left.map((note) => note?.data.parentId)).toEqual([undefined, undefined, undefined]);
   expect(left.map((note) => note?.updatedAt)).toEqual(edited);
 });
 

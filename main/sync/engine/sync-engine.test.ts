@@ -14,6 +14,7 @@ import {
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { nextTurn } from "../../lib/async.ts";
+import { createNestedDocument, moveNestedDocument } from "../../plugins/notes-tree.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import {
   applySnapshot,
@@ -854,6 +855,31 @@ test("a note that was moved while nobody listened stays where it was put", async
   a.start();
   await sync(a, b);
   for (const { store } of [a, b]) expect(store.get(id)?.data).toEqual({ parentId: "kitchen" });
+});
+
+test("a note that is put back into its earlier folder while nobody listens stays there", async () => {
+  const { a, b } = pair();
+  for (const id of ["mine", "ours"]) a.store.create({ id, type: "folder", title: id });
+  const { id } = createNestedDocument(a.store, aNote("Diary"), "mine");
+  await sync(a, b);
+  const restore = a.documents.backUp();
+  moveNestedDocument(a.store, id, "ours");
+  await sync(a, b);
+  a.kill();
+  moveNestedDocument(a.store, id, "mine");
+  a.start();
+  await sync(a, b);
+  for (const { store } of [a, b]) expect(store.get(id)?.data.parentId).toBe("mine");
+
+  // An old copy of the documents undoes no move.
+  moveNestedDocument(a.store, id, "ours");
+  await sync(a, b);
+  a.kill();
+  restore();
+  a.openStore();
+  a.start();
+  await sync(a, b);
+  for (const { store } of [a, b]) expect(store.get(id)?.data.parentId).toBe("ours");
 });
 
 test("words that did not get into the history on a full disk outlast what others wrote", async () => {
