@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import type { SharedCollection } from "../../shared/sharing.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { held, mountPage, type Page } from "../../tests/stand-ins/page.tsx";
 import { saveDrafts } from "./note-draft.ts";
@@ -126,7 +127,7 @@ test("a link leads to the user's own note of that title, and a note that others 
     aDocument({ type: "note", title: "Money", ...one }),
   );
   const bridge = createFakeBridge([...notes, folder], {
-    sharedWithMe: () => [
+    sharedWithMe: (): SharedCollection[] => [
       { collectionId: "f", role: "viewer", documents: { F: "in" } },
       { collectionId: "m", role: "editor", email: "ada@home.example", documents: { theirs: "in" } },
     ],
