@@ -1,4 +1,8 @@
-import { hasMark, marked } from "../../shared/picture-marks.ts";
+import { hasMark, marked, PICTURES } from "../../shared/picture-marks.ts";
+
+/** The address under which the host gives the page a picture from the web. */
+export const throughHost = (address: string): string =>
+  hasMark(address) ? location.origin + PICTURES + encodeURIComponent(address) : address;
 
 /** Without blanks, an address counts as one word when two versions of a text come together. */
 export const inOneWord = (address: string): string => URL.parse(address)?.href ?? address;

@@ -1,7 +1,6 @@
 // Pictures in notes are pasted, copied and saved whole.
 
 import { describe, expect, test } from "vitest";
-import { marked } from "../../shared/picture-marks.ts";
 import type { OpenApplication } from "./application.ts";
 import { addNote, openNotes, storedBody } from "./notebook.ts";
 import { oneApplication } from "./one-application.ts";
@@ -9,17 +8,16 @@ import { oneApplication } from "./one-application.ts";
 describe("in any window", () => {
   const shared = oneApplication();
 
-  test("the web is only asked for a picture whose address is as it was pasted", async () => {
+  test("the page can ask the web for nothing, even if the host is busy or has ended", async () => {
     const { page } = shared.app;
-    const failureOf = async (address: string) => {
-      const failed = page.waitForEvent("requestfailed");
-      await page.evaluate((src) => void (new Image().src = src), address);
-      return (await failed).failure()?.errorText;
-    };
-    const address = marked("https://pictures.invalid/cat.png");
-    expect(await failureOf(address)).not.toBe("net::ERR_ABORTED");
-    expect(await failureOf(address.replace("cat", "secret"))).toBe("net::ERR_ABORTED");
-    expect(await failureOf("https://pictures.invalid/cat.png")).toBe("net::ERR_ABORTED");
+    const blocked = await page.evaluate(async () => {
+      const violation = new Promise<Event>((resolve) => {
+        document.addEventListener("securitypolicyviolation", resolve, { once: true });
+      });
+      new Image().src = "https://pictures.invalid/cat.png";
+      return (await violation).type;
+    });
+    expect(blocked).toBe("securitypolicyviolation");
   });
 
   test("a large picture is shown, saved, copied into another note and there after a restart", async () => {

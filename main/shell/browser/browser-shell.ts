@@ -52,8 +52,8 @@ import {
   type BrowserLaunch,
   type LaunchedBrowser,
 } from "./launch.ts";
-import { isMarked } from "../../../shared/picture-marks.ts";
-import { readPageFile, type PageFile } from "./page-files.ts";
+import { PICTURES } from "../../../shared/picture-marks.ts";
+import { readPageFile, readWebPicture } from "./page-files.ts";
 import { deleteIfForgotten, forgetWhenClosed, PAGE_ORIGIN, rootFlags } from "./profile.ts";
 
 interface BrowserShellOptions extends BrowserLaunch {
@@ -263,7 +263,10 @@ export class BrowserShell implements DesktopShell {
 
     const answered = Promise.all([
       devTools.send("Fetch.enable", {
-        patterns: [{ urlPattern: "https://*" }, { urlPattern: "*", resourceType: "Document" }],
+        patterns: [
+          { urlPattern: `${PAGE_ORIGIN}/*` },
+          { urlPattern: "*", resourceType: "Document" },
+        ],
       }),
       devTools.send("Target.setAutoAttach", {
         autoAttach: true,
@@ -477,8 +480,7 @@ export class BrowserShell implements DesktopShell {
     return PAGE_ORIGIN + path;
   }
 
-  async #answerRequest(paused: PausedRequest) {
-    const { requestId, request, resourceType, frameId } = paused;
+  async #answerRequest({ requestId, request, resourceType, frameId }: PausedRequest) {
     const devTools = this.#devTools as DevTools;
     const refuse = () =>
       devTools.trySend("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -500,12 +502,12 @@ export class BrowserShell implements DesktopShell {
       // In development, the page and its frames come from a server. Other frames may load nothing.
       const isOurs = [...this.#open.values()].some((open) => open.origin === url.origin);
       if (resourceType === "Document" && !window && !isOurs) return refuse();
-      const isAllowed = isMarked(request.url + request.urlFragment) || paused.redirectedRequestId;
-      if (resourceType !== "Document" && !isOurs && !isAllowed) return refuse();
       return devTools.trySend("Fetch.continueRequest", { requestId });
     }
-    const file: PageFile =
-      this.#files.get(url.pathname) ?? readPageFile(this.#options.pageFolder, url);
+    const file = url.pathname.startsWith(PICTURES)
+      ? await readWebPicture(decodeURIComponent(url.pathname.slice(PICTURES.length)))
+      : (this.#files.get(url.pathname) ?? readPageFile(this.#options.pageFolder, url));
+    if (!file) return refuse();
     if (url.pathname.startsWith(ONCE)) this.#files.delete(url.pathname);
     devTools.trySend("Fetch.fulfillRequest", {
       requestId,
@@ -563,9 +565,7 @@ export class BrowserShell implements DesktopShell {
 
 interface PausedRequest {
   requestId: string;
-  request: { url: string; urlFragment?: string };
-  /** Only for an address to which another one has led. */
-  redirectedRequestId?: string;
+  request: { url: string };
   resourceType: string;
   frameId: string;
 }

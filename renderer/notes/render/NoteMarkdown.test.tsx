@@ -1,6 +1,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { throughHost } from "../../lib/web-pictures.ts";
 import { marked } from "../../../shared/picture-marks.ts";
 import { NoteMarkdown } from "./NoteMarkdown.tsx";
 
@@ -96,7 +97,7 @@ test("a moving image waits for Play, a still one does not", () => {
   draw(`![a](${moving})`);
   expect(page.querySelector("img")).toBeNull();
   act(() => page.querySelector<HTMLElement>(".rm-image-play")!.click());
-  expect(page.querySelector("img")?.getAttribute("src")).toBe(moving);
+  expect(page.querySelector("img")?.getAttribute("src")).toBe(throughHost(moving));
   draw(`![a](${marked("https://example.org/b.gif")})`);
   expect(page.querySelector("img")).toBeNull();
   draw(`![a](${marked("https://example.org/b.png")})`);
@@ -109,5 +110,5 @@ test("a picture from the web that nobody has pasted waits for a click", () => {
   expect(page.querySelector("img")).toBeNull();
   expect(page.textContent).toContain("Show picture from example.org");
   act(() => page.querySelector("button")!.click());
-  expect(page.querySelector("img")?.getAttribute("src")).toBe(marked(address));
+  expect(page.querySelector("img")?.getAttribute("src")).toBe(throughHost(marked(address)));
 });

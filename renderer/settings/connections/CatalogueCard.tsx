@@ -1,4 +1,4 @@
-import { withMark } from "../../lib/web-pictures.ts";
+import { throughHost, withMark } from "../../lib/web-pictures.ts";
 import { useState } from "react";
 import type { McpCatalogEntry, PendingCalendar } from "../../../shared/connections.ts";
 import { Button } from "../../parts/Button.tsx";
@@ -124,7 +124,7 @@ function AppLogo({ entry }: { entry: McpCatalogEntry }) {
   return (
     <img
       className="app-logo"
-      src={withMark(`${LOGO_SERVICE}?${query.toString()}`)}
+      src={throughHost(withMark(`${LOGO_SERVICE}?${query.toString()}`))}
       alt=""
       loading="lazy"
       referrerPolicy="no-referrer"
