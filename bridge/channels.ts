@@ -227,6 +227,8 @@ export interface BridgeCalls {
   docsSearch(query: string): StoreSearchHit[];
   docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };
   docsCopyTargets(): string[];
+  /** The picture at an address of the web, as an address that contains it. */
+  notesWebPicture(address: string): string;
   notesCreate(input: DocumentInput, parentId: string | null): Document;
   notesMove(id: string, parentId: string | null, sortKey?: string): Document;
   notesFolderDelete(id: string): { deleted: string; reparentedTo: string | null };
@@ -405,6 +407,7 @@ export const IPC_CHANNELS = {
   docsCopyToWorkspace: "docs:copy-to-workspace",
   docsCopyTargets: "docs:copy-targets",
   notesCreate: "notes:create",
+  notesWebPicture: "notes:web-picture",
   notesMove: "notes:move",
   notesFolderDelete: "notes:folder-delete",
   calendarTargets: "calendar:targets",

@@ -1,6 +1,7 @@
 // Which part of the host answers which request of the page. The open workspace and the account are
 // looked up for each request. If there is none, the request fails with a sentence for the user.
 
+import { readWebPicture } from "./web-picture.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
 import type { SignOutOutcome } from "../../shared/account.ts";
 import type { AccountManager } from "../account/account-manager.ts";
@@ -121,6 +122,7 @@ function handlersFor(
     eventDelete: (rowId, scope) => backend().planning.eventDelete(rowId, scope),
     eventChange: (opened, change, scope) => backend().planning.eventChange(opened, change, scope),
     docsSearch: (query) => backend().documents.search(query),
+    notesWebPicture: (address) => readWebPicture(address),
     notesCreate: (input, parentId) =>
       backend().documents.withPictures(input.body, (documents) =>
         documents.createNote(input, parentId),

@@ -1,5 +1,3 @@
-import { marked } from "../../shared/picture-marks.ts";
-import { readWebPicture } from "./browser/page-files.ts";
 import { spawn } from "node:child_process";
 import {
   cpSync,
@@ -166,20 +164,4 @@ test.runIf(process.platform === "linux")("links open the application, wherever i
     else process.env.XDG_DATA_HOME = before;
     rmSync(home, { recursive: true });
   }
-});
-
-test("only an address with the right mark is asked for its picture", async () => {
-  const asked: string[] = [];
-  const fetchPicture = (url: string) => {
-    asked.push(url);
-    return Promise.resolve(new Response("cat", { headers: { "content-type": "image/png" } }));
-  };
-  const address = marked("https://pictures.example/cat.png");
-  const picture = await readWebPicture(address, fetchPicture);
-  expect(String(picture?.body)).toBe("cat");
-  const changed = address.replace("cat", "cat-and-what-somebody-wrote");
-  for (const other of [changed, "https://pictures.example/cat.png"]) {
-    expect(await readWebPicture(other, fetchPicture)).toBeUndefined();
-  }
-  expect(asked).toEqual(["https://pictures.example/cat.png"]);
 });

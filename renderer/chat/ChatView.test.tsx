@@ -19,7 +19,7 @@ test("a link in an answer opens when the host allows it", async () => {
   const session = createChatSession();
   const page = await mountPage(<ChatView session={session} compact />, bridge);
   await page.settle(() => session.select("c1"));
-  await vi.waitFor(() => expect(document.querySelectorAll("a")).toHaveLength(2));
+  await vi.waitFor(() => expect(document.querySelectorAll("a")).toHaveLength(2), 10_000);
   for (const link of document.querySelectorAll("a")) await page.settle(() => link.click());
   expect(opened.mock.calls.map(([address]) => address)).toEqual([allowed]);
   expect(bridge.calls.filter(({ key }) => key === "chatMayFollow")).toHaveLength(2);

@@ -2,8 +2,6 @@
 // them on the screen and on the clipboard, from which they may be pasted anywhere.
 
 import { createContext, useCallback, type RefCallback } from "react";
-import { PICTURES } from "../../shared/picture-marks.ts";
-import { throughHost } from "../lib/web-pictures.ts";
 import { fromBase64, toBase64 } from "../lib/base64.ts";
 import { joinParts, LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
 
@@ -67,10 +65,8 @@ export function showIn(image: HTMLImageElement, src: string, addresses: LongAddr
   }
   const [start, letters] = addresses.restorePieces(src);
   if (!letters) {
-    if (!src) return () => {};
-    image.src = throughHost(src);
-    if (image.src !== src) drawn.set(image.src, src);
-    return () => void drawn.delete(throughHost(src));
+    if (src) image.src = src;
+    return () => {};
   }
   let name = "";
   let isOver = false;
@@ -141,11 +137,7 @@ function copyWhole(event: ClipboardEvent, addresses: LongAddresses): void {
     page.append(selection.getRangeAt(0).cloneContents());
     const hasNames = addresses.restorePieces(page.textContent).length > 1;
     // For a formula, the browser would copy only the visible signs, and those twice.
-    if (
-      !hasNames &&
-      !page.querySelector(`img[src^='blob:'], img[src*='${PICTURES}'], .katex, .code-h`)
-    )
-      return;
+    if (!hasNames && !page.querySelector("img[src^='blob:'], .katex, .code-h")) return;
     for (const head of page.querySelectorAll(".code-h")) head.remove();
     event.preventDefault();
     data.setData("text/html", page.innerHTML);

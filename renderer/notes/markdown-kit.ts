@@ -164,14 +164,16 @@ export function remarkSoftBreak(tree: Root): void {
   });
 }
 
+/** A line break has no other sign in a table cell. */
+export const BREAK_TAG = /^<br\s*\/?>$/i;
+
 const BLOCK_PARENTS = ["root", "blockquote", "listItem", "footnoteDefinition"];
 
-/** Shows the source of these parts. A line break stays one, as a table cell has no other sign. */
-export function writeAsText(tree: Root, types: readonly string[]): void {
-  visit(tree, types, (node, _index, parent) => {
-    const { value } = node as Literal;
-    if (/^<br\s*\/?>$/i.test(value)) return;
-    const text: Text = { type: "text", value };
+/** Shows the source of these parts. */
+export function writeAsText(tree: Root, isMeant: (node: Literal) => boolean): void {
+  visit(tree, (node, _index, parent) => {
+    if (!("value" in node) || !isMeant(node) || BREAK_TAG.test(node.value)) return;
+    const text: Text = { type: "text", value: node.value };
     const isBlock = BLOCK_PARENTS.includes(parent!.type);
     Object.assign(node, isBlock ? { type: "paragraph", children: [text] } : text);
   });

@@ -1,6 +1,5 @@
 // Uses the live editor with real keys, clicks and pasted content.
 
-import { marked } from "../../shared/picture-marks.ts";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openPreview, type OpenPreview } from "../preview/serve.ts";
@@ -161,7 +160,6 @@ test("a press ticks the task, and links open outside", async () => {
 });
 
 test("links and pictures get their addresses in place", async () => {
-  const picture = marked("https://x.org/a.png");
   await openNote("the map here\n");
   await page.getByText("the map here").dblclick({ position: { x: 40, y: 8 } });
   await press("Control+k");
@@ -177,7 +175,9 @@ test("links and pictures get their addresses in place", async () => {
   await type("https://x.org/a.png");
   await press("Enter");
   await type("!");
-  expect(await markdown()).toBe(`the [map](https://x.org/map) is here![alt](${picture})!\n`);
+  expect(await markdown()).toBe(
+    "the [map](https://x.org/map) is here![alt](https://x.org/a.png)!\n",
+  );
 
   await page.waitForTimeout(250);
   await press("Home");
@@ -187,7 +187,7 @@ test("links and pictures get their addresses in place", async () => {
   await press("Escape");
   await address.fill("");
   await press("Enter");
-  expect(await markdown()).toBe(`the map is here![alt](${picture})!\n`);
+  expect(await markdown()).toBe("the map is here![alt](https://x.org/a.png)!\n");
 
   await openNote("");
   await clickInto(".ProseMirror");

@@ -52,8 +52,7 @@ import {
   type BrowserLaunch,
   type LaunchedBrowser,
 } from "./launch.ts";
-import { PICTURES } from "../../../shared/picture-marks.ts";
-import { readPageFile, readWebPicture } from "./page-files.ts";
+import { readPageFile, type PageFile } from "./page-files.ts";
 import { deleteIfForgotten, forgetWhenClosed, PAGE_ORIGIN, rootFlags } from "./profile.ts";
 
 interface BrowserShellOptions extends BrowserLaunch {
@@ -504,10 +503,8 @@ export class BrowserShell implements DesktopShell {
       if (resourceType === "Document" && !window && !isOurs) return refuse();
       return devTools.trySend("Fetch.continueRequest", { requestId });
     }
-    const file = url.pathname.startsWith(PICTURES)
-      ? await readWebPicture(decodeURIComponent(url.pathname.slice(PICTURES.length)))
-      : (this.#files.get(url.pathname) ?? readPageFile(this.#options.pageFolder, url));
-    if (!file) return refuse();
+    const file: PageFile =
+      this.#files.get(url.pathname) ?? readPageFile(this.#options.pageFolder, url);
     if (url.pathname.startsWith(ONCE)) this.#files.delete(url.pathname);
     devTools.trySend("Fetch.fulfillRequest", {
       requestId,

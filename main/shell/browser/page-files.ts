@@ -2,8 +2,6 @@
 
 import { readFileSync, statSync } from "node:fs";
 import { extname, join, normalize, sep } from "node:path";
-import { isMarked, withoutMark } from "../../../shared/picture-marks.ts";
-import { createPublicFetch } from "../../lib/public-fetch.ts";
 
 /** Everything must come from our own files. Pictures from the web come through the host. */
 const POLICY = [
@@ -57,29 +55,6 @@ export function readPageFile(folder: string, url: URL): PageFile {
     },
     body,
   };
-}
-
-const PICTURE_LIMIT_MS = 30_000;
-/** Some websites refuse a request without it. */
-const HEADERS = { "user-agent": "Mozilla/5.0" };
-const publicFetch = createPublicFetch({ maxBytes: 20 * 1024 * 1024 });
-
-/** The host sends no cookies, so the website doesn't learn who looks at its picture. */
-export async function readWebPicture(
-  address: string,
-  fetchPicture = publicFetch,
-): Promise<PageFile | undefined> {
-  if (!isMarked(address)) return undefined;
-  try {
-    const signal = AbortSignal.timeout(PICTURE_LIMIT_MS);
-    const response = await fetchPicture(withoutMark(address), { headers: HEADERS, signal });
-    const type = response.headers.get("content-type") ?? "";
-    if (!response.ok || !type.startsWith("image/")) return undefined;
-    const body = Buffer.from(await response.arrayBuffer());
-    return { status: 200, headers: { "content-type": type }, body };
-  } catch {
-    return undefined;
-  }
 }
 
 function pathInside(folder: string, pathname: string): string | undefined {

@@ -8,6 +8,7 @@ import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { COPIED_PICTURE_TYPE, readCopiedPicture } from "../../lib/copied-picture.ts";
+import { isOnWeb } from "../../lib/web-pictures.ts";
 import { addressOfFile, type PictureFile } from "../addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
@@ -35,6 +36,7 @@ export function pasteText(
   const { tr, selection } = view.state;
   const isOwn = html.includes(OWN);
   const slice = asBlocks(isPlain ? sliceOfText(text) : page, selection, isOwn);
+  keepWebPictures(view, slice, addresses);
   const isTable = !isForCell && slice.content.lastChild?.type.name === "table";
   if (slice === page && !isForCell && !isTable) return false;
   const change =
@@ -48,6 +50,25 @@ export function pasteText(
   }
   view.dispatch(change.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
   return true;
+}
+
+/** Puts pasted pictures from the web into the note, so that opening it asks no website for them. */
+function keepWebPictures(view: EditorView, { content }: Slice, addresses: LongAddresses): void {
+  content.descendants(({ type, attrs }) => {
+    const { src } = attrs;
+    if (type.name !== "image" || !isOnWeb(src as string)) return;
+    const keep = (picture: string) => {
+      if (view.isDestroyed) return;
+      const { tr } = view.state;
+      const kept = addresses.shorten(picture);
+      tr.doc.descendants((node, pos) => {
+        if (node.type === type && node.attrs["src"] === src) tr.setNodeAttribute(pos, "src", kept);
+      });
+      view.dispatch(tr.setMeta("addToHistory", false));
+    };
+    // Without a connection, the picture stays where it is.
+    assistant.notesWebPicture(src as string).then(keep, () => {});
+  });
 }
 
 /** Pastes a copied picture as soon as the keys are pressed, before the browser does. */

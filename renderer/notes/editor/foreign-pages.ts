@@ -1,7 +1,7 @@
 // Tidies what was copied from web pages, mails and other programs, so that tables, tasks and
 // formulas aren't lost.
 
-import { inOneWord, withMark } from "../../lib/web-pictures.ts";
+import { inOneWord } from "../../lib/web-pictures.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
 import { OWN } from "./schema.ts";
@@ -26,7 +26,7 @@ export function tidyPastedHtml(html: string): string {
     link.setAttribute("href", inOneWord(link.getAttribute("href")!));
   }
   for (const picture of page.images) {
-    picture.setAttribute("src", withMark(picture.getAttribute("src") ?? ""));
+    picture.setAttribute("src", inOneWord(picture.getAttribute("src") ?? ""));
   }
   return page.body.innerHTML;
 }

@@ -12,7 +12,7 @@ import type {
 } from "mdast";
 import { Mark, type Attrs, type Node } from "prosemirror-model";
 import { visit } from "unist-util-visit";
-import { inOneWord, withMark } from "../../lib/web-pictures.ts";
+import { inOneWord } from "../../lib/web-pictures.ts";
 import { numberOf } from "../item-days.ts";
 import {
   calloutDefaultTitle,
@@ -32,9 +32,10 @@ export function mdToDoc(markdown: string): Node {
 /** Tags in a copied text stay visible: hidden ones would take in the words typed beside them. */
 export function copiedToDoc(markdown: string): Node {
   const tree = parseMarkdown(markdown);
-  writeAsText(tree, ["html"]);
-  visit(tree, "image", (picture) => void (picture.url = withMark(picture.url)));
-  visit(tree, "link", (link) => void (link.url = inOneWord(link.url)));
+  writeAsText(tree, ({ type }) => type === "html");
+  visit(tree, ["image", "link"], (node) => {
+    if ("url" in node) node.url = inOneWord(node.url);
+  });
   return docOf(blocksByChild(tree).flat());
 }
 

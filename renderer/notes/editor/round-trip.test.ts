@@ -91,6 +91,18 @@ test("an address typed as text leads there once the note is read again", () => {
   }
 });
 
+test("one part that can't be written as it is leaves the others alone", () => {
+  const nodes = [
+    noteSchema.node("math_inline", { src: "% hidden" }),
+    noteSchema.node("wikilink", { target: "a]]![](b" }),
+    noteSchema.text("word"),
+  ];
+  const line = noteSchema.node("paragraph", null, nodes);
+  const written = docToMarkdown(noteSchema.node("doc", null, line));
+  expect(written).toContain("$% hidden$");
+  expect(mdToDoc(written).textContent).toContain("![](b]]word");
+});
+
 test("a formula with a dollar sign at its edge stays a formula", () => {
   for (const src of ["% a$$", "$a", "\\text{5 \\$}"]) {
     const formula = noteSchema.node("math_inline", { src });

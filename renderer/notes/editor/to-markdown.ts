@@ -32,7 +32,7 @@ import {
 import type { Mark, MarkType, Node } from "prosemirror-model";
 import { SKIP, visit } from "unist-util-visit";
 import { numberOf } from "../item-days.ts";
-import { calloutDefaultTitle, writeAsText } from "../markdown-kit.ts";
+import { BREAK_TAG, calloutDefaultTitle, writeAsText } from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema, textAttr } from "./schema.ts";
@@ -70,30 +70,42 @@ export function docToPlainMarkdown(doc: Node): string {
 
 /**
  * Reads the text once more before it is used. The source of a formula, for example, could end it
- * early. What is in it would then be shown, or take in the words beside it. Such parts become text.
+ * early. What is in it would then be shown, or take in the words beside it. Such a part becomes text.
  */
 function checked(doc: Node, writer: Options): string {
-  const text = written(toMdast(doc), writer);
-  const parts = partsIn(doc);
-  if (!parts || partsIn(mdToDoc(`${text}\n.`)) === parts) return text;
   const root = toMdast(doc);
-  writeAsText(root, ["html", "math", "inlineMath", "wikilink"]);
-  return written(root, writer);
+  for (;;) {
+    const text = written(root, writer);
+    const parts = partsIn(root);
+    if (!parts.length) return text;
+    const read = partsIn(toMdast(mdToDoc(`${text}\n.`)));
+    const lost = parts.filter((part) => !takeOut(read, part));
+    if (!lost.length) return text;
+    writeAsText(root, (node) => lost.includes(partOf(node)));
+    linkAddresses(root);
+  }
 }
 
-/** Everything but text. In a table cell, some signs of it are written in another way. */
-function partsIn(doc: Node): string {
-  let parts = "";
-  doc.descendants(({ isLeaf, isText, type, attrs }) => {
-    if (isText || !isLeaf || UNCHECKED.includes(type.name)) return;
-    const [kind] = type.name.split("_");
-    parts += [kind, ...Object.values<unknown>(attrs)].join(" ");
-  });
-  return parts.replace(/\\Vert |&#92;|[\s\u200b\\|]/g, "");
+/** Whatever is written as it is. A line break in a table cell is always safe. */
+const PARTS = ["html", "math", "inlineMath", "wikilink"];
+
+const partOf = ({ type, value }: Literal): string =>
+  PARTS.includes(type) && !BREAK_TAG.test(value)
+    ? // In a table cell, some signs are written in another way.
+      `part ${value.replace(/\\Vert |&#92;|[\s\\|]/g, "")}`
+    : "";
+
+function partsIn(root: Root): string[] {
+  const parts: string[] = [];
+  visit(root, (node) => void ("value" in node && parts.push(partOf(node))));
+  return parts.filter(Boolean);
 }
 
-/** A footnote's text can be in another part of the note. */
-const UNCHECKED = ["hard_break", "footnote_ref"];
+function takeOut(parts: string[], part: string): boolean {
+  const at = parts.indexOf(part);
+  if (at >= 0) parts.splice(at, 1);
+  return at >= 0;
+}
 
 /** The text for other programs, which would show the backslashes. */
 export function docToText(doc: Node): string {
@@ -103,9 +115,21 @@ export function docToText(doc: Node): string {
 
 function toMdast(doc: Node): Root {
   const root: Root = { type: "root", children: flowChildren(doc) };
+  removeZeroWidth(root);
   linkAddresses(root);
   for (const linkMailAddresses of LINK_MAIL) linkMailAddresses(root);
   return root;
+}
+
+/** Some pages put spaces without width between letters. Notes are stored without them. */
+function removeZeroWidth(root: Root): void {
+  visit(root, (node: Nodes) => {
+    for (const [name, value] of Object.entries(node)) {
+      if (typeof value === "string" && value.includes("\u200b")) {
+        Object.assign(node, { [name]: value.replaceAll("\u200b", "") });
+      }
+    }
+  });
 }
 
 // Readers turn an address in the text into a link, and a backslash in it would change where it
@@ -153,8 +177,7 @@ export function stringifyMdast(root: Root): string {
 
 function written(root: Root, writer: Options): string {
   taskLookalikesVerbatim(root);
-  // Some pages put spaces without width between letters. Notes are stored without them.
-  return toMarkdown(root, writer).replaceAll("\u200b", "");
+  return toMarkdown(root, writer);
 }
 
 // Blocks

@@ -1,8 +1,6 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { throughHost } from "../../lib/web-pictures.ts";
-import { marked } from "../../../shared/picture-marks.ts";
 import { NoteMarkdown } from "./NoteMarkdown.tsx";
 
 let page: HTMLElement;
@@ -93,22 +91,26 @@ test("only web and mail links lead anywhere, and never in the application's wind
 });
 
 test("a moving image waits for Play, a still one does not", () => {
-  const moving = marked("https://example.org/a.gif?x=1");
-  draw(`![a](${moving})`);
+  draw("![a](a.gif?x=1)");
   expect(page.querySelector("img")).toBeNull();
   act(() => page.querySelector<HTMLElement>(".rm-image-play")!.click());
-  expect(page.querySelector("img")?.getAttribute("src")).toBe(throughHost(moving));
-  draw(`![a](${marked("https://example.org/b.gif")})`);
+  expect(page.querySelector("img")?.getAttribute("src")).toBe("a.gif?x=1");
+  draw("![a](b.gif)");
   expect(page.querySelector("img")).toBeNull();
-  draw(`![a](${marked("https://example.org/b.png")})`);
+  draw("![a](b.png)");
   expect(page.querySelector("img")).toBeTruthy();
 });
 
-test("a picture from the web that nobody has pasted waits for a click", () => {
-  const address = "https://example.org/c.png";
-  draw(`![a](${address})`);
+test("nobody is asked for a picture from the web before a click, and never with words", async () => {
+  const notesWebPicture = vi.fn(() => Promise.resolve("data:image/png;base64,AAAA"));
+  vi.stubGlobal("assistant", { notesWebPicture });
+  draw("![a](https://example.org/c.png) ![b](<https://example.org/?I am leaving>)");
   expect(page.querySelector("img")).toBeNull();
-  expect(page.textContent).toContain("Show picture from example.org");
-  act(() => page.querySelector("button")!.click());
-  expect(page.querySelector("img")?.getAttribute("src")).toBe(throughHost(marked(address)));
+  expect(page.textContent).toContain("I%20am%20leaving");
+  expect(notesWebPicture).not.toHaveBeenCalled();
+  const [button, another] = page.querySelectorAll("button");
+  expect(another).toBeUndefined();
+  await act(async () => button!.click());
+  expect(notesWebPicture.mock.calls).toEqual([["https://example.org/c.png"]]);
+  expect(page.querySelector("img")?.getAttribute("src")).toMatch(/^data:/);
 });

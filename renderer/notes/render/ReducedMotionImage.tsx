@@ -6,39 +6,55 @@ import {
   useState,
   type ComponentProps,
 } from "react";
-import { withMark } from "../../lib/web-pictures.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { isOnWeb } from "../../lib/web-pictures.ts";
 import { Button } from "../../parts/Button.tsx";
 import { NoteAddresses, showIn } from "../addresses.ts";
 
 // Only the beginning of a stored picture is checked, as it is millions of letters long.
 const ANIMATED = /^data:image\/(gif|apng|webp)|^(?!data:).*\.(gif|apng|webp)([?#].*)?$/is;
 
-/** Pictures without a mark that the user wanted to see. */
-const asked = new Set<string>();
-
 /** For people who prefer less motion, an animated picture only moves when they want it to. */
 export function ReducedMotionImage(props: ComponentProps<"img">) {
+  const Kind = isOnWeb(props.src ?? "") ? WebPicture : PausableImage;
   // A new address means a new picture, which doesn't move at first.
-  return <PausableImage key={props.src} {...props} />;
+  return <Kind key={props.src} {...props} />;
 }
 
-function PausableImage({ src: address = "", alt, ...rest }: ComponentProps<"img">) {
-  const src = withMark(address);
-  const [isAsked, setAsked] = useState(src === address || asked.has(src));
+/** The pictures that the user wanted to see, by their addresses. */
+const seen = new Map<string, string>();
+
+/** Nobody is asked for it before the user wants to see it. */
+function WebPicture({ src = "", ...rest }: ComponentProps<"img">) {
+  const [picture, setPicture] = useState(seen.get(src));
+  const [error, setError] = useState<string>();
+  if (picture) return <PausableImage {...rest} src={picture} />;
+  // Words can get into an address where two versions of a note come together. They aren't sent.
+  if (/\s|%20/.test(src)) return <span>{src}</span>;
+
+  const show = async () => {
+    try {
+      const found = await assistant.notesWebPicture(src);
+      seen.set(src, found);
+      setPicture(found);
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  };
+  return (
+    <>
+      <Button small onClick={() => void show()}>
+        Show picture from {new URL(src, location.href).host}
+      </Button>
+      {error && <span className="rm-image-note">{error}</span>}
+    </>
+  );
+}
+
+function PausableImage({ src, alt, ...rest }: ComponentProps<"img">) {
   const [frozen, setFrozen] = useState(
     () => ANIMATED.test(src ?? "") && matchMedia("(prefers-reduced-motion: reduce)").matches,
   );
-  if (!isAsked) {
-    const show = () => {
-      asked.add(src);
-      setAsked(true);
-    };
-    return (
-      <Button small onClick={show}>
-        Show picture from {new URL(src).host}
-      </Button>
-    );
-  }
   if (!frozen) return <Picture {...rest} src={src} alt={alt} />;
 
   return (

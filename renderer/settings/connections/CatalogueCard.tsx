@@ -1,6 +1,6 @@
-import { throughHost, withMark } from "../../lib/web-pictures.ts";
 import { useState } from "react";
 import type { McpCatalogEntry, PendingCalendar } from "../../../shared/connections.ts";
+import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
 import { ConfirmDialog } from "../../parts/ConfirmDialog.tsx";
 import { TextField } from "../../parts/Field.tsx";
@@ -111,24 +111,17 @@ export function CatalogueCard(props: CatalogueCardProps) {
 
 /** The logo of the service, or its first letter. */
 function AppLogo({ entry }: { entry: McpCatalogEntry }) {
-  const [hasFailed, setFailed] = useState(false);
   const domain = LOGO_DOMAINS[entry.key];
-  if (!domain || hasFailed) {
+  const { answer } = useHostAnswer(async () => {
+    const query = new URLSearchParams({ domain: domain ?? "", sz: "64" });
+    return domain ? assistant.notesWebPicture(`${LOGO_SERVICE}?${query.toString()}`) : null;
+  }, []);
+  if (!answer) {
     return (
       <span className="app-logo" aria-hidden="true">
         {entry.label.trim().charAt(0).toUpperCase() || "?"}
       </span>
     );
   }
-  const query = new URLSearchParams({ domain, sz: "64" });
-  return (
-    <img
-      className="app-logo"
-      src={throughHost(withMark(`${LOGO_SERVICE}?${query.toString()}`))}
-      alt=""
-      loading="lazy"
-      referrerPolicy="no-referrer"
-      onError={() => setFailed(true)}
-    />
-  );
+  return <img className="app-logo" src={answer} alt="" />;
 }

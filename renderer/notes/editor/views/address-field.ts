@@ -12,8 +12,6 @@ import {
 } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../../shared/long-addresses.ts";
-import { withoutMark } from "../../../../shared/picture-marks.ts";
-import { withMark } from "../../../lib/web-pictures.ts";
 import { NEW_TARGET } from "../commands.ts";
 import { isTakenBack } from "../own-history.ts";
 import { noteSchema, textAttr } from "../schema.ts";
@@ -127,7 +125,7 @@ class AddressField implements PluginView {
     const isNote = found.attr === "target";
     this.#label.textContent = isNote ? "Note" : "Address";
     this.#field.placeholder = isNote ? "Title of the note" : "https://…";
-    if (document.activeElement !== this.#field) this.#field.value = withoutMark(found.address);
+    if (document.activeElement !== this.#field) this.#field.value = found.address;
     this.#place(found);
     const isNew =
       before && addressedAt(before)?.address !== found.address && !before.doc.eq(view.state.doc);
@@ -170,14 +168,9 @@ class AddressField implements PluginView {
     const typed = this.#addresses.shorten(this.#field.value.trim());
     // These characters would end a wiki link.
     const address = found.attr === "target" ? typed.replace(/[[\]|]+/g, " ").trim() : typed;
-    if (address === withoutMark(found.address) || (found.attr === "target" && !address)) return;
+    if (address === found.address || (found.attr === "target" && !address)) return;
     const { tr } = this.#view.state;
-    if (found.attr)
-      tr.setNodeAttribute(
-        found.from,
-        found.attr,
-        found.attr === "src" ? withMark(address) : address,
-      );
+    if (found.attr) tr.setNodeAttribute(found.from, found.attr, address);
     else if (found.link) {
       tr.removeMark(found.from, found.to, found.link);
       const link = found.link.type.create({ ...found.link.attrs, href: address });
