@@ -446,10 +446,6 @@ export class AccountManager {
     return this.#account.notices.connected;
   }
 
-  pendingCount(workspaceId: string): number {
-    return this.#account.parked.count(workspaceId);
-  }
-
   /** Stops everything for good. The stored session stays for the next start. */
   close(): void {
     this.#account.isClosed = true;

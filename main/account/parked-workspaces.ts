@@ -150,14 +150,6 @@ export class ParkedWorkspaces {
     }
   }
 
-  count(workspaceId: string): number {
-    try {
-      return (this.#storeOf(workspaceId) ?? this.#stores.get(workspaceId))?.count() ?? 0;
-    } catch {
-      return 0;
-    }
-  }
-
   /** How many edits a workspace without an engine has never sent. */
   unsentIn(workspaceId: string, pendingDb: () => string): number {
     const store = this.#storeOf(workspaceId, pendingDb);

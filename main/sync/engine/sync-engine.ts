@@ -403,10 +403,6 @@ export class SyncEngine implements RemoteWrites {
     forgetDocuments(this.#engine, docIds);
   }
 
-  forgetDocument(docId: string): void {
-    this.forgetDocuments([docId]);
-  }
-
   /** Lets the next start complete a change in sharing. Without a text, the memo is deleted. */
   keepMemo(key: Memo, text?: string): void {
     const { database } = this.#engine;
