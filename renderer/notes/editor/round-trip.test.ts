@@ -103,6 +103,14 @@ test("one part that can't be written as it is leaves the others alone", () => {
   expect(mdToDoc(written).textContent).toContain("![](b]]word");
 });
 
+test("a tag that is typed behind an address stays text", () => {
+  const bold = noteSchema.text("Source!", [noteSchema.mark("strong")]);
+  const words = 'xhttps://x.org/?<img src="//y.org/?word">';
+  const line = noteSchema.node("paragraph", null, [bold, noteSchema.text(words)]);
+  const written = docToMarkdown(noteSchema.node("doc", null, line));
+  expect(mdToDoc(written).textContent).toContain("word");
+});
+
 test("a formula with a dollar sign at its edge stays a formula", () => {
   for (const src of ["% a$$", "$a", "\\text{5 \\$}"]) {
     const formula = noteSchema.node("math_inline", { src });

@@ -74,17 +74,25 @@ export function docToPlainMarkdown(doc: Node): string {
  */
 function checked(doc: Node, writer: Options): string {
   const root = toMdast(doc);
-  for (;;) {
-    const text = written(root, writer);
+  for (
+    let safer = writer;
+    ;
+    safer = { ...writer, handlers: { ...writer.handlers, text: tagless } }
+  ) {
+    const text = written(root, safer);
     const parts = partsIn(root);
-    if (!parts.length) return text;
+    if (!parts.length && !text.includes("\\<")) return text;
     const read = partsIn(toMdast(mdToDoc(`${text}\n.`)));
     const lost = parts.filter((part) => !takeOut(read, part));
-    if (!lost.length) return text;
+    if (!lost.length && (!read.length || safer !== writer)) return text;
     writeAsText(root, (node) => lost.includes(partOf(node)));
     linkAddresses(root);
   }
 }
+
+/** Behind an address, readers would take the backslash of "\\<" into it, and see a tag. */
+const tagless: Handle = (node: Text, parent, state, info) =>
+  defaultHandlers.text(node, parent, state, info).replaceAll("\\<", "&lt;");
 
 /** Whatever is written as it is. A line break in a table cell is always safe. */
 const PARTS = ["html", "math", "inlineMath", "wikilink"];
