@@ -22,7 +22,7 @@ const wantsReducedMotion = matchMedia("(prefers-reduced-motion: reduce)").matche
 
 export function tour(root: HTMLElement, tips: Tip[], { first, dark, onDone }: TourOptions): void {
   const page = document.documentElement;
-  page.style.colorScheme = dark ? "dark" : "light";
+  page.dataset.theme = dark ? "dark" : "light";
   page.style.setProperty("--grain", grainTile(dark));
 
   root.innerHTML = pageMarkup(tips, first);
