@@ -2,13 +2,16 @@
 // only types are checked. The output of a check is printed only if it fails.
 
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { styleText } from "node:util";
 import { installBrowser } from "./install-browser.ts";
 
 const ROOT = join(import.meta.dirname, "..");
 const CACHE = join(ROOT, ".cache");
+
+/** Even on a slow machine, a program that is still running after this time hangs. */
+const LIMIT_MS = 60 * 60_000;
 
 /** Nobody waits for these programs to react, and with more room they clean up their memory less. */
 const ROOMY = `${process.env.NODE_OPTIONS ?? ""} --max-semi-space-size=64`;
@@ -51,8 +54,9 @@ function others(): Promise<Outcome>[] {
 
 async function check(name: string, program: string, args: string[]): Promise<Outcome> {
   const started = Date.now();
-  const { code, output } = await run(program, args, { NODE_OPTIONS: ROOMY });
-  return report({ name, passed: code ? 0 : 1, failed: code ? 1 : 0, output }, started);
+  const { code, output } = await run(name, program, args, { NODE_OPTIONS: ROOMY });
+  const passed = code === 0 ? 1 : 0;
+  return report({ name, passed, failed: 1 - passed, output }, started);
 }
 
 /** If a run crashes before it writes its results, that counts as one failure. */
@@ -61,7 +65,7 @@ async function tests(): Promise<Outcome> {
   const started = Date.now();
   const results = join(CACHE, "tests.json");
   rmSync(results, { force: true });
-  const { code, output } = await run("vitest", [
+  const { code, output } = await run(name, "vitest", [
     "run",
     "--silent=passed-only",
     // The results don't contain errors outside of tests, but those make the run fail too.
@@ -72,11 +76,14 @@ async function tests(): Promise<Outcome> {
   if (!existsSync(results)) return report({ name, passed: 0, failed: 1, output }, started);
 
   const counted = JSON.parse(readFileSync(results, "utf8")) as TestResults;
-  const failed = code ? Math.max(1, counted.numFailedTests) : 0;
+  // Node.js has hung once when all tests had ended. What was written by then tells how they ended.
+  const hasFailed = code ?? (!counted.success || output.includes("Unhandled Error"));
+  const failed = hasFailed ? Math.max(1, counted.numFailedTests) : 0;
   return report({ name, passed: counted.numPassedTests, failed, output }, started);
 }
 
 interface TestResults {
+  success: boolean;
   numPassedTests: number;
   numFailedTests: number;
 }
@@ -89,23 +96,27 @@ function report(outcome: Outcome, startedMs: number): Outcome {
   return outcome;
 }
 
+/** The code is null if the program had to be ended. */
 function run(
+  name: string,
   program: string,
   args: string[],
   environment: NodeJS.ProcessEnv = {},
-): Promise<{ code: number; output: string }> {
+): Promise<{ code: number | null; output: string }> {
+  // A pipe would stay open for as long as any process that the program has left behind.
+  const path = join(CACHE, `${name}.log`);
+  const file = openSync(path, "w");
   const child = spawn(program, args, {
     cwd: ROOT,
     env: { ...process.env, ...environment },
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: ["ignore", file, file],
     shell: process.platform === "win32",
+    timeout: LIMIT_MS,
+    killSignal: "SIGKILL",
   });
-  let output = "";
-  for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding("utf8").on("data", (text: string) => (output += text));
-  }
+  closeSync(file);
   return new Promise((resolve) => {
     child.on("error", (error) => resolve({ code: 1, output: error.message }));
-    child.on("close", (code) => resolve({ code: code ?? 1, output }));
+    child.on("exit", (code) => resolve({ code, output: readFileSync(path, "utf8") }));
   });
 }
