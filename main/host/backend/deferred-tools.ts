@@ -118,6 +118,8 @@ class DisclosureRegistry extends ToolRegistry {
 
   #isDeferred(name: string): boolean {
     if (TRANSCRIPT_TOOLS.includes(name)) return !this.#isCondensed();
+    // No family's description mentions a tool of an installed plugin, such as "note_stats".
+    if (this.get(name)?.pluginId) return false;
     return name.startsWith(OUTSIDE_TOOL) || familyOf(name) !== undefined;
   }
 

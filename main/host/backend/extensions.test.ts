@@ -355,21 +355,28 @@ test("what is overdue at the start waits for the connections that it uses", asyn
   expect(job().lastError).toBeUndefined();
 });
 
-test("a plugin's tool is offered and answers in the run that installed it", async () => {
-  server.reply(
-    { calls: [{ name: "plugin_install", arguments: habits }] },
-    { calls: [{ name: "habit_add", arguments: { title: "Teeth" } }] },
-    { text: "Done." },
-  );
-  await backend.chat.send({ text: "Make a habit tracker, with teeth in it" });
-  const offered = server.requests.map(({ tools }) =>
-    tools!.some((tool) => tool.function.name === "habit_add"),
-  );
-  expect(offered.slice(-3)).toEqual([false, true, true]);
-  // Its timer may have run by now, too.
-  const made = backend.documents.list({ type: "habit" }).map(({ title }) => title);
-  expect(made).toContain("Teeth");
-});
+// Of the built-in tools that begin with "note_", most are only named together.
+test.each(["habit_add", "note_habit"])(
+  "a plugin's %s is offered and answers at once",
+  async (name) => {
+    const { habit_add: add, ...hooks } = habits.impls;
+    const manifest = { ...habits.manifest, tools: [{ ...habits.manifest.tools[0]!, name }] };
+    const plugin = { ...habits, manifest, impls: { ...hooks, [name]: add } };
+    server.reply(
+      { calls: [{ name: "plugin_install", arguments: plugin }] },
+      { calls: [{ name, arguments: { title: "Teeth" } }] },
+      { text: "Done." },
+    );
+    await backend.chat.send({ text: "Make a habit tracker, with teeth in it" });
+    const offered = server.requests.map(({ tools }) =>
+      tools!.some((tool) => tool.function.name === name),
+    );
+    expect(offered.slice(-3)).toEqual([false, true, true]);
+    // Its timer may have run by now, too.
+    const made = backend.documents.list({ type: "habit" }).map(({ title }) => title);
+    expect(made).toContain("Teeth");
+  },
+);
 
 test("a plugin brings its tool, its screen, its search and its hooks, and takes them along", async () => {
   expect(await call("plugin_install", habits)).toMatchObject({
