@@ -146,12 +146,13 @@ function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLo
   let models: ServerModel[] = server.models;
   const modelFor = (wanted: string) =>
     modelToAsk(wanted, { ...server, models }, settings.activeModel.modelId);
-  const isSignedIn = async () => Boolean(await logins.account.token());
+  // The user's own servers answer without the account, as a model on this computer does.
+  const mayAsk = async () => !isAccountServer(server.url) || Boolean(await logins.account.token());
 
   // Checked before every call, so that signing out also ends a run.
-  const signedIn = (client: StreamingModelClient): ModelClient => ({
+  const checked = (client: StreamingModelClient): ModelClient => ({
     complete: async ({ conversation_id, ...request }) => {
-      if (!(await isSignedIn())) throw new PermanentError(SIGNED_OUT_MESSAGE);
+      if (!(await mayAsk())) throw new PermanentError(SIGNED_OUT_MESSAGE);
       const sent = {
         ...request,
         model: modelFor(request.model),
@@ -166,10 +167,10 @@ function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLo
         throw error;
       }
     },
-    silent: () => signedIn(client.silent()),
+    silent: () => checked(client.silent()),
   });
   return {
-    client: signedIn(streaming),
+    client: checked(streaming),
     listModels: async () => {
       if (models.length > 0) return serverModelsToModelInfo(models);
       try {
@@ -178,7 +179,7 @@ function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLo
         return listed;
       } catch (error) {
         // The attempt itself may have shown that the session has ended.
-        throw (await isSignedIn()) ? error : new PermanentError(SIGNED_OUT_MESSAGE);
+        throw (await mayAsk()) ? error : new PermanentError(SIGNED_OUT_MESSAGE);
       }
     },
     modelFor,

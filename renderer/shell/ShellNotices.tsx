@@ -42,7 +42,7 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
           tone="warn"
           text={
             error ??
-            "You are no longer signed in on this computer. Everything you wrote can still be read here; sign in again to chat and to sync, or sign out under Account if others use this computer."
+            "You are no longer signed in on this computer. Everything you wrote can still be read here; sign in again to sync, or sign out under Account if others use this computer."
           }
           actions={
             <Button small onClick={() => void signInAgain()}>

@@ -47,11 +47,14 @@ test("only the account's own server sees the account's token", async () => {
   expect(new Set(otherServer.tokens)).toEqual(new Set([undefined]));
 });
 
-test("signed out, a run fails for good without asking the server", async () => {
+test("signed out, only the user's own servers answer", async () => {
   const asked = accountServer.requests.length;
   const { client } = defaultModelAccess(settings(), {}, logins());
   await expect(client.complete(request)).rejects.toThrow(SIGNED_OUT_MESSAGE);
   expect(accountServer.requests).toHaveLength(asked);
+
+  const own = defaultModelAccess(settings({ servers: [other] }), {}, logins());
+  await expect(own.client.complete(request)).resolves.toHaveProperty("choices");
 });
 
 test("without any model the user reads what it takes to have one", async () => {
