@@ -48,9 +48,11 @@ test("a memory is saved, sharpened, found and forgotten", async () => {
 });
 
 test("a memory can't be reversed by a second one beside it", async () => {
-  const { call, refusal } = await openTools();
+  const { call, refusal, store } = await openTools();
   const { id } = await call("memory_save", { content: "Ben is allergic to nuts" });
   expect(await refusal("memory_save", { content: "Ben is not allergic to nuts." })).toContain(id);
+  // Without words, it is no version of any other.
+  store.create({ type: "memory", title: "👍" });
   await call("memory_save", { content: "Ben is allergic to cats" });
 });
 

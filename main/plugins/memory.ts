@@ -143,7 +143,8 @@ function memoryById(store: SyncableStore, input: ToolArguments, tool: string): D
 /** "Ben is not allergic to nuts" must not stand beside "Ben is allergic to nuts". */
 function isVersionOf(before: string, after: string): boolean {
   const [old, now] = [before, after].map((claim) => new Set(wordsOf(claim)));
-  return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
+  // A memory without any words, like "👍", would count as a version of every other.
+  return !old!.isDisjointFrom(now!) && (old!.isSubsetOf(now!) || now!.isSubsetOf(old!));
 }
 
 export function migrateMemoryDocs(store: SyncableStore): number {
