@@ -59,7 +59,7 @@ interface PluginValidatorOptions {
   validateScript: ValidateScript;
   isToolNameTaken: (name: string, pluginId: string) => boolean;
   reservedDocTypes: () => readonly string[];
-  reservedViewIds: () => readonly string[];
+  reservedViewIds: (pluginId: string) => readonly string[];
 }
 
 export function assertPluginGrantAllowed(grant: CapabilityGrant): void {
@@ -102,7 +102,7 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
     }
   }
   for (const id of views.map((view) => view?.id)) {
-    if (options.reservedViewIds().includes(id)) {
+    if (options.reservedViewIds(manifest.id).includes(id)) {
       problems.push(`ui view id ${id} is already owned by another plugin`);
     }
   }

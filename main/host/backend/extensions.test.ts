@@ -614,6 +614,21 @@ test("a plugin of the wrong shape is told everything that is wrong", async () =>
   ]);
 });
 
+test("two plugins can't have the same screen, as only one of them could be opened", async () => {
+  const inPlugin = (id: string) => {
+    const [view] = habits.manifest.ui.views;
+    const tools = [{ ...habits.manifest.tools[0], name: `${id}_add` }];
+    const ui = { views: [{ ...view, id: "main" }] };
+    const impls = { [`${id}_add`]: { source: "return 1" } };
+    return { manifest: { ...habits.manifest, id, tools, ui }, impls, grant: {} };
+  };
+  expect(await call("plugin_install", inPlugin("runs"))).toHaveProperty("installed", true);
+  expect(await call("plugin_install", inPlugin("swims"))).toHaveProperty("problems", [
+    "ui view id main is already owned by another plugin",
+  ]);
+  expect(await call("plugin_install", inPlugin("runs"))).toHaveProperty("version", 2);
+});
+
 test("what came with a shared workspace does nothing until this user says yes", async () => {
   await call("script_save", report);
   await call("plugin_install", habits);

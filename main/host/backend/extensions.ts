@@ -179,7 +179,12 @@ export class Extensions {
           validateScript,
           isToolNameTaken: (name, pluginId) => this.#isTaken(name, pluginId),
           reservedDocTypes: () => this.#builtIn.docTypes,
-          reservedViewIds: () => [...SCREEN_IDS, ...this.#builtIn.uiViews.map(({ id }) => id)],
+          reservedViewIds: (pluginId) => {
+            const plugins = installedPlugins(this.#options.documents);
+            const others = plugins.filter(({ data }) => data.manifest.id !== pluginId);
+            const views = others.flatMap(({ data }) => data.manifest.ui?.views ?? []);
+            return [...SCREEN_IDS, ...[...this.#builtIn.uiViews, ...views].map(({ id }) => id)];
+          },
         }),
       }),
     ];
