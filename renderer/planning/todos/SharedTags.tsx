@@ -7,7 +7,7 @@ import { useDocs } from "../../lib/use-docs.ts";
 import { Button, CancelOrSubmit } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { Sign, WidePlus } from "../../parts/Glyph.tsx";
-import { cleanTag, compare, type Todo } from "./order.ts";
+import { cleanTag, type Todo } from "./order.ts";
 
 interface SharedTag {
   tag: string;
@@ -101,7 +101,7 @@ function sharedTagsOf(docs: readonly Document<Partial<TagShareData>>[]): SharedT
           }
         : [],
     )
-    .sort((a, b) => compare(a.tag, b.tag));
+    .sort((a, b) => a.tag.localeCompare(b.tag));
 }
 
 interface TagPickerDialogProps {
