@@ -149,10 +149,7 @@ export interface BridgeCalls {
   pairingPoll(pairingId: string): PairingPollState;
   pairingApprove(pairingId: string): DeviceApproval;
   pairingCancel(pairingId: string): void;
-  pairingRedeem(input: { invite: string; deviceName: string }): {
-    pairingId: string;
-    confirmationCode: string;
-  };
+  pairingRedeem(input: { invite: string; deviceName: string }): { pairingId: string };
   pairingAwait(pairingId: string): {
     accountId: string;
     deviceId: string;

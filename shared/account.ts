@@ -91,7 +91,15 @@ export interface PairingInvite {
 export interface PairingPollState {
   status: string;
   deviceName?: string;
-  confirmationCode?: string;
+  /** Once a device has used the invite. */
+  codes?: ComparedCodes;
+}
+
+/** When one device adds another, the user types on each what the other one shows. */
+export interface ComparedCodes {
+  expected: string;
+  /** The device that is being added shows its code first, and the other one when that was typed. */
+  shown?: string;
 }
 
 /** What became of the copy that was sent to a new device. The device has joined in any case. */
@@ -133,8 +141,11 @@ export interface VaultKeyRequestHandle {
   expiresAt: string;
 }
 
-/** Another device may have answered first; that is an outcome, not an error. */
-export type VaultKeyAnswer = { ok: true } | { ok: false; message: string };
+/**
+ * Another device may have answered first; that is an outcome, not an error. If the key was sent, the
+ * user types the code on the device that gets it.
+ */
+export type VaultKeyAnswer = { ok: true; code?: string } | { ok: false; message: string };
 
 export interface DeviceInfo {
   id: string;

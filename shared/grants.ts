@@ -1,6 +1,8 @@
 // What scripts written by the assistant and data plugins may reach, and the question that the user
 // answers before they may.
 
+import type { ComparedCodes } from "./account.ts";
+
 export interface CapabilityGrant {
   tools: string[];
   docTypes: string[];
@@ -52,8 +54,8 @@ export interface ActionRequest {
   deeds?: Deed[];
   /** An empty line begins a new paragraph. */
   text: string;
-  /** Six digits, shown below the text, to compare with those on another computer. */
-  code?: string;
+  /** Asked for below the text. */
+  codes?: ComparedCodes;
   /** The text of the button. */
   action: string;
   /** The user loses something by this action. */

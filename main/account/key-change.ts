@@ -1,7 +1,7 @@
 // Asks the user before the account gets another key. Everything that is shared is tied to the
 // present key, so all sharing ends with it. The question says so, and also how to avoid it.
 
-import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
+import { KEY_CHANGE_CANCELLED, type ComparedCodes } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
@@ -63,17 +63,17 @@ async function otherDeviceWarning(account: AccountContext): Promise<string> {
   return `This account is in use on “${latest.name}”, ${active}. Not yours? Press “Cancel”, then “Sign out”.\n\n`;
 }
 
-/** Both devices ask this question, so that the user compares them. */
+/** Both devices ask this question. Only who sees both of them can answer it. */
 export async function isOwnDevice(
   { options }: AccountContext,
-  code: string,
+  codes: ComparedCodes,
   name = "",
   signal?: AbortSignal,
 ): Promise<boolean> {
   const question = {
     title: `Is ${name ? `“${name}”` : "the other computer"} yours?`,
-    text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both ask you about this same code:",
-    code,
+    text: "Whoever uses that computer can then read everything you write.",
+    codes,
     action: "Yes, it is mine",
   };
   return (await options.confirm?.(question, signal)) ?? true;
@@ -85,13 +85,13 @@ export async function isOwnDevice(
  */
 export async function whileComparing<T>(
   account: AccountContext,
-  code: string,
+  codes: ComparedCodes,
   coming: Promise<T>,
   name?: string,
 ): Promise<T> {
   const answered = new AbortController();
   const begin = account.now();
-  const confirmed = isOwnDevice(account, code, name, answered.signal).then((isOwn) => {
+  const confirmed = isOwnDevice(account, codes, name, answered.signal).then((isOwn) => {
     if (!isOwn) throw new Error(KEY_CHANGE_CANCELLED);
   });
   try {

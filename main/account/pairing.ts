@@ -1,6 +1,6 @@
 // Adds a new device to the account with an invite that another device shows. The key is encrypted
 // for the new device only. The server could replace the new device's public key with its own, so
-// the user compares a code first.
+// the user types a code first.
 
 import {
   KEY_CHANGE_CANCELLED,
@@ -12,11 +12,11 @@ import {
 import { sameServer } from "../../shared/server-address.ts";
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
 import {
-  confirmationCode,
   decodePairingInvite,
   encodePairingInvite,
   generatePairingKeyPair,
   generatePairingSecret,
+  pairingCodes,
   redeemTokenHash,
   redeemTokenOf,
   sealPairingPayload,
@@ -108,10 +108,11 @@ export class DevicePairing {
       invite.shownKey ??= key;
       requireShownKey(invite.shownKey, key);
     }
+    const codes = key && pairingCodes(secretWith(invite, key), pairingId, key);
     return {
       status,
       ...(deviceName && { deviceName }),
-      ...(key && { confirmationCode: confirmationCode(secretWith(invite, key), pairingId, key) }),
+      ...(codes && { codes: { expected: codes.ofNew, shown: codes.ofSender } }),
     };
   }
 
@@ -160,10 +161,7 @@ export class DevicePairing {
 
   // On the new device
 
-  async redeemPairingInvite(
-    invite: string,
-    deviceName: string,
-  ): Promise<{ pairingId: string; confirmationCode: string }> {
+  async redeemPairingInvite(invite: string, deviceName: string): Promise<{ pairingId: string }> {
     this.#requireNoKey();
     const {
       id: pairingId,
@@ -183,7 +181,7 @@ export class DevicePairing {
     await client.redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
     this.#join = { pairingId, attempt, client, redeemToken, secret, keyPair, deviceName };
     this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
-    return { pairingId, confirmationCode: confirmationCode(secret, pairingId, newDevicePublicKey) };
+    return { pairingId };
   }
 
   /** Resolves once this device belongs to the account and has its first copy. */
@@ -193,12 +191,11 @@ export class DevicePairing {
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
       // The link may have come from somebody else.
-      const code = confirmationCode(join.secret, pairingId, join.keyPair.publicKeyB64);
-      const approval = this.#approvalOf(join);
+      const { ofNew, ofSender } = pairingCodes(join.secret, pairingId, join.keyPair.publicKeyB64);
       const { sealedPayload, enrollmentGrant } = await whileComparing(
         this.#account,
-        code,
-        approval,
+        { shown: ofNew, expected: ofSender },
+        this.#approvalOf(join),
       );
       const received = unsealPairingPayload(sealedPayload, join.keyPair, join.secret);
       this.#account.usedLast = received.usedLast;

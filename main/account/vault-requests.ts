@@ -7,12 +7,16 @@
 // that give the same code on both. To prevent this, the asking device first sends only a hash of
 // its key, then gets the other device's key, and only then sends its own key in a second request.
 
-import { KEY_CHANGE_CANCELLED, type VaultKeyRequestHandle } from "../../shared/account.ts";
 import {
-  confirmationCode,
+  KEY_CHANGE_CANCELLED,
+  type VaultKeyAnswer,
+  type VaultKeyRequestHandle,
+} from "../../shared/account.ts";
+import {
   generatePairingKeyPair,
   isCommitment,
   commitmentTo,
+  pairingCodes,
   sealPairingPayload,
   secretBetween,
   unsealPairingPayload,
@@ -128,8 +132,9 @@ export class VaultKeyRequests {
     await account.devices.refresh();
     checkRequest();
     const name = account.devices.nameOf(sender);
-    const code = confirmationCode(secret, theirKey, keyPair.publicKeyB64);
-    const { sealedPayload } = await whileComparing(account, code, this.#answer(), name);
+    const { ofNew, ofSender } = pairingCodes(secret, theirKey, keyPair.publicKeyB64);
+    const codes = { shown: ofNew, expected: ofSender };
+    const { sealedPayload } = await whileComparing(account, codes, this.#answer(), name);
     checkRequest();
     return { ...unsealPairingPayload(sealedPayload, keyPair, secret), sender };
   }
@@ -187,7 +192,7 @@ export class VaultKeyRequests {
     return requests.filter(({ publicKey }) => isCommitment(publicKey));
   }
 
-  async approveVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
+  async approveVaultKeyRequest(requestId: string): Promise<VaultKeyAnswer> {
     const account = this.#account;
     const { session, onError, now, timers } = account;
     const transport = account.requireTransport();
@@ -213,13 +218,13 @@ export class VaultKeyRequests {
     if (!shown) return ended;
 
     const secret = secretBetween(keyPair, shown.publicKey);
-    const code = confirmationCode(secret, keyPair.publicKeyB64, shown.publicKey);
+    const { ofNew, ofSender } = pairingCodes(secret, keyPair.publicKeyB64, shown.publicKey);
     const asking = new AbortController();
     const end = () => asking.abort();
     const isGone = async () => ((await findKey()) ? undefined : true);
     const isStopped = () => account.isClosed || asking.signal.aborted;
     void pollUntil(isGone, { ...wait, timeoutMs: REQUEST_TIMEOUT_MS, isStopped }).then(end, end);
-    const isTheirs = await isOwnDevice(account, code, deviceName, asking.signal);
+    const isTheirs = await isOwnDevice(account, { expected: ofNew }, deviceName, asking.signal);
     if (asking.signal.aborted) return ended;
     end();
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
@@ -239,7 +244,7 @@ export class VaultKeyRequests {
     this.#copies
       .serveNextRelayRequest(isFromThem, { pollMs: POLL_MS, timeoutMs: REQUEST_TIMEOUT_MS })
       .catch((error: unknown) => onError("vault-key hand-off serve", error));
-    return answer;
+    return { ok: true, code: ofSender };
   }
 
   denyVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {

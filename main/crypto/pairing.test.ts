@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { toBase64, toBase64Url, utf8Encode } from "./encodings.ts";
 import {
-  confirmationCode,
   decodePairingInvite,
   decodePairingPublicKey,
   encodePairingInvite,
   generatePairingKeyPair,
   generatePairingSecret,
+  pairingCodes,
   isAcceptableServerUrl,
   redeemTokenHash,
   redeemTokenOf,
@@ -45,7 +45,12 @@ test("codes and tokens never change, or two versions could not pair", () => {
   expect(redeemTokenHash(secret)).toMatchInlineSnapshot(
     `"b067fce582f3127271a2214cf078d4320c5f352cb8993b6afb0340864bbb9450"`,
   );
-  expect(confirmationCode(secret, "pairing", key)).toMatchInlineSnapshot(`"946023"`);
+  expect(pairingCodes(secret, "pairing", key)).toMatchInlineSnapshot(`
+    {
+      "ofNew": "058594",
+      "ofSender": "633741",
+    }
+  `);
   expect(redeemTokenOf(secret)).not.toContain(secret);
   const pair = generatePairingKeyPair();
   expect(pair.publicKeyB64).toHaveLength(60);

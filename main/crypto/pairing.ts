@@ -1,7 +1,7 @@
 // Hands the vault key to another device, in a box that only the receiver can open and only the
 // sender can have made. Both know a secret that follows from their two key pairs and, if there is
-// one, from a link. The server passes on public keys and could replace them with its own. The two
-// screens would then show different codes, so people compare these.
+// one, from a link. The server passes on public keys and could replace them with its own. The codes on
+// the two screens would then be wrong, so people type each of them on the other device.
 
 import { createHash, hkdfSync, randomBytes } from "node:crypto";
 import {
@@ -25,7 +25,7 @@ const SEAL_LABEL = utf8Encode("assistant/pairing/seal/v2");
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
-const CONFIRMATION_SALT = utf8Encode("assistant/pairing/confirm/v1");
+const CONFIRMATION_SALT = utf8Encode("assistant/pairing/confirm/v2");
 
 export interface PairingKeyPair {
   privateKey: Uint8Array;
@@ -162,18 +162,21 @@ export function unsealPairingPayload(
 }
 
 /**
- * Six digits that both devices show. Without a link, the sender's public key takes the place of the
- * id.
+ * The six digits that each of the two devices shows. Without a link, the sender's public key takes
+ * the place of the id.
  */
-export function confirmationCode(
+export function pairingCodes(
   secret: string,
   pairingId: string,
   newDevicePublicKeyB64: string,
-): string {
+): { ofNew: string; ofSender: string } {
   const info = utf8Encode(`${pairingId}|${newDevicePublicKeyB64}`);
   const bytes = hkdfSync("sha256", fromBase64Url(secret), CONFIRMATION_SALT, info, 32);
-  const code = new DataView(bytes).getBigUint64(0) % 1_000_000n;
-  return code.toString().padStart(6, "0");
+  const codeAt = (offset: number) => {
+    const code = new DataView(bytes).getBigUint64(offset) % 1_000_000n;
+    return code.toString().padStart(6, "0");
+  };
+  return { ofNew: codeAt(0), ofSender: codeAt(8) };
 }
 
 export function encodePairingInvite(invite: PairingInvite): string {

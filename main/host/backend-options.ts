@@ -109,9 +109,18 @@ export async function askInBox(
   question: UserQuestion,
 ): Promise<boolean> {
   if ("title" in question) {
-    const { title, deeds = [], text, code = "", action } = question;
-    const detail = [...deeds.map(inOneLine), text, code].join(" ").trimEnd();
-    return (await shell.dialogs.ask({ message: title, detail, buttons: [action, "Cancel"] })) === 0;
+    const { title, deeds = [], text, codes, action } = question;
+    const detail = [...deeds.map(inOneLine), text];
+    if (codes?.shown) detail.push(`Type ${codes.shown} on the other computer.`);
+    // Nothing can be typed here, so the user compares the code.
+    if (codes) detail.push(`Say yes only if that one shows ${codes.expected}.`);
+    return (
+      (await shell.dialogs.ask({
+        message: title,
+        detail: detail.join(" "),
+        buttons: [action, "Cancel"],
+      })) === 0
+    );
   }
   const { scriptName, description, expansions, isFromOthers } = question;
   const button = await shell.dialogs.ask({

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { ConfirmationCode } from "../account/devices/ConfirmationCode.tsx";
+import { CodeField, CodeToType } from "../account/devices/ConfirmationCode.tsx";
 import { CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { Deeds } from "./Deeds.tsx";
@@ -10,7 +10,7 @@ import type { GrantRequests } from "./use-grant-requests.ts";
 /** Shows what only the user can answer. Questions about rights can only be closed by a button. */
 export function QuestionDialog(grants: GrantRequests) {
   const { asked, busy } = grants;
-  const [isSameCode, setSameCode] = useState(false);
+  const [isRightCode, setRightCode] = useState(false);
   if (asked.length > 1) return <GrantListDialog {...grants} />;
   const request = asked[0]!.request;
   const decide = (approved: boolean) => grants.decide(() => approved);
@@ -29,8 +29,8 @@ export function QuestionDialog(grants: GrantRequests) {
         <CancelOrSubmit
           look={request.isLoss ? "danger" : "primary"}
           busy={busy}
-          disabled={!!request.code && !isSameCode}
-          agrees={!request.code}
+          disabled={!!request.codes && !isRightCode}
+          agrees={!request.codes}
           onCancel={() => decide(false)}
         >
           {request.action}
@@ -41,7 +41,8 @@ export function QuestionDialog(grants: GrantRequests) {
       {request.text.split("\n\n").map((paragraph) => (
         <p key={paragraph}>{paragraph}</p>
       ))}
-      {request.code && <ConfirmationCode code={request.code} onTyped={setSameCode} />}
+      {request.codes?.shown && <CodeToType code={request.codes.shown} />}
+      {request.codes && <CodeField codes={request.codes} onTyped={setRightCode} />}
     </Dialog>
   );
 }

@@ -17,7 +17,7 @@ import {
   press,
   takeUp,
 } from "./account.ts";
-import { compareCodes, newProfile, openApplication, startServer, typeCode } from "./application.ts";
+import { handKeyOver, newProfile, openApplication, startServer, typeCode } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -99,8 +99,7 @@ test("a device that missed what the server has forgotten catches up from another
   let laptop = await openWithNotes(environment);
   await using desk = await openApplication({ environment });
   await press(desk.page, /^Continue/);
-  await press(laptop.page, "Send the key");
-  await compareCodes(laptop, desk);
+  await handKeyOver(laptop, desk);
   await desk.page.getByText("Packing list").first().waitFor();
   await openAccount(desk);
 
@@ -163,9 +162,9 @@ test("what has run out can be asked for again, and a booked deletion be called o
   const invite = await inviteDevice(laptop);
   await using desk = await openApplication({ environment });
   await takeUp(desk, invite);
-  await laptop.page.getByLabel("Confirmation code").waitFor();
+  await laptop.page.getByLabel("Type the code that the other computer shows").waitFor();
   server.pass(1);
-  await typeCode(laptop.page, "Approve");
+  await typeCode(laptop.page, desk.page, "Approve");
   await laptop.page.getByText("This invite expired. Start a new one.").waitFor();
   await press(laptop.page, "Close");
   await desk.page.getByText("This pairing invite expired").waitFor();
@@ -189,7 +188,6 @@ test("what has run out can be asked for again, and a booked deletion be called o
   // The expired request isn't offered any more.
   const offers = laptop.page.getByRole("button", { name: "Send the key" });
   await expect.poll(() => offers.count()).toBe(1);
-  await press(laptop.page, "Send the key");
-  await compareCodes(laptop, desk);
+  await handKeyOver(laptop, desk);
   await desk.page.getByText("Packing list").first().waitFor();
 });

@@ -12,7 +12,7 @@ import {
   signInWithNotes,
   takeUp,
 } from "./account.ts";
-import { compareCodes, typeCode } from "./application.ts";
+import { handKeyOver, typeCode } from "./application.ts";
 import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
@@ -28,14 +28,17 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   await expectNoBarriers(first.page);
 
   await takeUp(second, invite);
-  const code = await second.page.getByLabel("Confirmation code").textContent();
-  expect(code).toMatch(/^\d{3} \d{3}$/);
+  const code = second.page.getByLabel("Code for the other computer");
+  expect(await code.textContent()).toMatch(/^\d{3} \d{3}$/);
   await expectNoBarriers(second.page);
-  expect(await first.page.getByLabel("Confirmation code").textContent()).toBe(code);
+  const field = first.page.getByLabel("Type the code that the other computer shows");
+  await field.fill("123");
   await expectNoBarriers(first.page);
+  await field.fill("123 45x");
+  expect(await first.page.getByRole("button", { name: "Approve" }).isDisabled()).toBe(true);
 
-  await typeCode(second.page, "Yes, it is mine");
-  await typeCode(first.page, "Approve");
+  await typeCode(first.page, second.page, "Approve");
+  await typeCode(second.page, first.page, "Yes, it is mine");
   await first.page.getByText("can now decrypt and sync your data").waitFor();
   await second.page.getByText("Packing list").first().waitFor();
   await second.page.getByText("✅ This device is linked").waitFor();
@@ -80,15 +83,15 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   const lost = await inviteDevice(first);
   await second.page.getByLabel("Pairing link").fill(lost);
   await press(second.page, "Link this device");
-  await second.page.getByLabel("Confirmation code").waitFor();
+  await second.page.getByLabel("Code for the other computer").waitFor();
   second.process.kill("SIGTERM");
   await press(first.page, "Deny");
   await press(first.page, "Close");
 
   second = await computers.reopenSecond();
   await takeUp(second, await inviteDevice(first));
-  await typeCode(second.page, "Yes, it is mine");
-  await typeCode(first.page, "Approve");
+  await typeCode(first.page, second.page, "Approve");
+  await typeCode(second.page, first.page, "Yes, it is mine");
   await second.page.getByText("Packing list").first().waitFor();
 });
 
@@ -134,8 +137,7 @@ test("a lost device is signed out from afar, and finds its way back once it is f
   const { first, second: phone } = computers;
   await signInWithNotes(first);
   await press(phone.page, /^Continue/);
-  await press(first.page, "Send the key");
-  await compareCodes(first, phone);
+  await handKeyOver(first, phone);
   await phone.page.getByText("Packing list").first().waitFor();
 
   await openAccount(first);

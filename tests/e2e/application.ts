@@ -251,33 +251,17 @@ export async function signInBoth(laptop: OpenApplication, desktop: OpenApplicati
   await desktop.page.getByText("Recent notes").waitFor();
 }
 
-/** Sends the key to a computer that has just signed in and asks for it by itself. */
+/** Sends the key to a computer that has signed in and asks for it. */
 export async function handKeyOver(from: OpenApplication, to: OpenApplication): Promise<void> {
-  const isSent = waitFor(() =>
-    from.page.evaluate(async () => {
-      const [request] = await assistant.vaultRequestsList();
-      return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
-    }),
-  );
-  await compareCodes(from, to);
-  await isSent;
+  await from.page.getByRole("button", { name: "Send the key" }).click();
+  await typeCode(from.page, to.page, "Yes, it is mine");
+  await typeCode(to.page, from.page, "Yes, it is mine");
+  await from.page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
 }
 
-/**
- * Both computers ask whether the other one belongs to the user. Returns the code that both show.
- */
-export async function compareCodes(...computers: OpenApplication[]): Promise<string> {
-  const codes = await Promise.all(
-    computers.map(({ page }) => page.getByLabel("Confirmation code").textContent()),
-  );
-  if (new Set(codes).size !== 1) throw new Error(`The codes differ: ${codes.join(", ")}`);
-  for (const { page } of computers) await typeCode(page, "Yes, it is mine");
-  return codes[0]!;
-}
-
-/** Types the code of the other computer, which this one shows, too, and presses the button. */
-export async function typeCode(page: Page, button: string): Promise<void> {
-  const code = await page.getByLabel("Confirmation code").textContent();
+/** Types the code that the other computer shows, and presses the button. */
+export async function typeCode(page: Page, other: Page, button: string): Promise<void> {
+  const code = await other.getByLabel("Code for the other computer").textContent();
   await page.getByLabel("Type the code that the other computer shows").fill(code!);
   await page.getByRole("button", { name: button, exact: true }).click();
 }

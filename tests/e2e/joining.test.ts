@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { handKeyOver, typeCode, waitFor } from "./application.ts";
+import { handKeyOver, waitFor } from "./application.ts";
 import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
@@ -28,14 +28,14 @@ test("a computer that nobody signed in on joins by a link", async () => {
   await first.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Shopping" }));
 
   const { inviteUrl } = await first.page.evaluate(() => assistant.pairingStart());
-  const { pairingId, confirmationCode } = await second.page.evaluate(
+  const { pairingId } = await second.page.evaluate(
     (invite) => assistant.pairingRedeem({ invite, deviceName: "Desk" }),
     inviteUrl,
   );
   const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
-  await typeCode(second.page, "Yes, it is mine");
-  const shown = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
-  expect(shown.confirmationCode).toBe(confirmationCode);
+  const { codes } = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
+  await second.page.getByLabel("Type the code that the other computer shows").fill(codes!.shown!);
+  await second.page.getByRole("button", { name: "Yes, it is mine" }).click();
   const approved = await first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
   expect(approved.served).toBe(true);
   expect((await joined).docs).toBeGreaterThan(0);

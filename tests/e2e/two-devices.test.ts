@@ -2,7 +2,7 @@
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { compareCodes, signInBoth, waitFor, type OpenApplication } from "./application.ts";
+import { handKeyOver, signInBoth, waitFor, type OpenApplication } from "./application.ts";
 import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
@@ -53,8 +53,7 @@ test("two computers with different keys say so, and do what they say to have eve
   await laptop.page.getByRole("button", { name: "Take the other computer’s key" }).click();
   await laptop.page.getByText("Now press “Send the key” on the other computer.").waitFor();
   await laptop.screenshot("other-key-account");
-  await desktop.page.getByRole("button", { name: "Send the key" }).click();
-  await compareCodes(laptop, desktop);
+  await handKeyOver(desktop, laptop);
   for (const { page } of [laptop, desktop]) {
     await waitFor(async () => {
       const notes = await page.evaluate(() => assistant.docsList({ type: "note" })).catch(() => []);

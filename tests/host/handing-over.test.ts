@@ -7,9 +7,9 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import {
   commitmentTo,
-  confirmationCode,
   decodePairingInvite,
   generatePairingKeyPair,
+  pairingCodes,
   sealPairingPayload,
   secretBetween,
 } from "../../main/crypto/pairing.ts";
@@ -89,18 +89,18 @@ for (const withKey of [true, false]) {
   });
 }
 
-test("both computers show one code, and another one when the server puts its key between them", async () => {
+test("each computer asks for the code of the other, and for a wrong one when the server puts its key between them", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { withKey: false });
   refuseEachOther(laptop, desk);
   const codes = () =>
-    [laptop, desk].map((device) => /\d{6}$/.exec(lastQuestion(device)!.detail!)![0]);
+    [laptop, desk].map((device) => lastQuestion(device)!.detail!.match(/\d{6}/g)!);
 
   const honest = await desk.page.vaultRequestAsk();
   await laptop.page.vaultRequestApprove(honest.requestId);
   await expect(desk.page.vaultRequestAwait()).rejects.toThrow();
-  const [one, same] = codes();
-  expect(one).toBe(same);
+  const [asked, shown] = codes();
+  expect(asked).toEqual([shown![0]]);
 
   const between = generatePairingKeyPair();
   const { requestId } = await desk.page.vaultRequestAsk();
@@ -112,8 +112,8 @@ test("both computers show one code, and another one when the server puts its key
   });
   await sent;
   await expect(desk.page.vaultRequestAwait()).rejects.toThrow();
-  const [shown, asked] = codes();
-  expect(shown).not.toBe(asked);
+  const [wrong, real] = codes();
+  expect(wrong).not.toEqual([real![0]]);
 });
 
 test("whoever has seen a link can't hand over a key of their own, or ask for that of the account", async () => {
@@ -121,17 +121,18 @@ test("whoever has seen a link can't hand over a key of their own, or ask for tha
   const desk = await home.device("desk", { signedIn: false });
   const { pairingId, inviteUrl } = await laptop.page.pairingStart();
   const { secret, publicKeyB64 } = decodePairingInvite(inviteUrl);
-  const joining = await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: "desk" });
+  await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: "desk" });
   const polled = await laptop.page.pairingPoll(pairingId);
-  expect(polled.confirmationCode).toBe(joining.confirmationCode);
 
   const { transport } = await server.signIn(email);
   const { newDevicePublicKey } = await transport.getPairing(pairingId);
   const between = generatePairingKeyPair();
-  const known = [publicKeyB64, newDevicePublicKey!].map((key) =>
-    confirmationCode(secretBetween(between, key, secret), pairingId, newDevicePublicKey!),
+  const known = [publicKeyB64, newDevicePublicKey!].flatMap((key) =>
+    Object.values(
+      pairingCodes(secretBetween(between, key, secret), pairingId, newDevicePublicKey!),
+    ),
   );
-  expect(known).not.toContain(joining.confirmationCode);
+  for (const code of Object.values(polled.codes!)) expect(known).not.toContain(code);
   const own = { vaultKeyHex: "0f".repeat(32) };
   const ownSecret = secretBetween(between, newDevicePublicKey!, secret);
   const sealed = sealPairingPayload(own, newDevicePublicKey!, ownSecret);

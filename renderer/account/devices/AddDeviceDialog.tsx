@@ -3,7 +3,7 @@ import type { DeviceApproval, PairingInvite, PairingProgress } from "../../../sh
 import { useStore } from "../../lib/store.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
-import { ConfirmationCode } from "./ConfirmationCode.tsx";
+import { CodeField, CodeToType } from "./ConfirmationCode.tsx";
 import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";
 import {
@@ -23,22 +23,24 @@ interface AddDeviceDialogProps {
   onClose: () => void;
 }
 
-/** Adds a device: creates the invite, lets the user compare the codes, and sends the key. */
+/** Adds a device: creates the invite, asks for its code, and sends the key. */
 export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   const [invite] = useState(createDeviceInvite);
   const state = useStore(invite);
-  const [isSameCode, setSameCode] = useState(false);
+  const [isRightCode, setRightCode] = useState(false);
   useEffect(() => invite.start(), [invite]);
 
-  const { stage } = state;
+  const { stage, device } = state;
+  const codes = device?.codes;
+  const ours = progress?.side === "old" ? progress : undefined;
   const isOver = stage === "done" || stage === "failed";
-  const isSendingKey = stage === "approving" && progress?.phase !== "serving";
+  const isSendingKey = stage === "approving" && ours?.phase !== "serving";
   const close = isSendingKey ? invite.cancel : onClose;
   const foot =
     stage === "confirm" ? (
       <>
         <Button onClick={invite.deny}>Deny</Button>
-        <Button type="submit" look="primary" disabled={!isSameCode}>
+        <Button type="submit" look="primary" disabled={!isRightCode}>
           Approve
         </Button>
       </>
@@ -58,8 +60,11 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
     >
       <div className="stack loose pairing-news" aria-live="polite">
         <News {...state} />
-        {stage === "confirm" && (
-          <ConfirmationCode code={state.device?.confirmationCode ?? ""} onTyped={setSameCode} />
+        {stage === "confirm" && codes && (
+          <CodeField codes={{ expected: codes.expected }} onTyped={setRightCode} />
+        )}
+        {stage === "approving" && !ours?.transfer && codes?.shown && (
+          <CodeToType code={codes.shown} />
         )}
       </div>
       {stage === "waiting" && state.invite && (
@@ -67,14 +72,14 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       )}
       {stage === "confirm" && state.invite && (
         <p className="field-hint">
-          If the codes differ, deny — someone else may have opened your link. Expires in{" "}
+          Not yours? Deny — someone else may have opened your link. Expires in{" "}
           <span className="pairing-time">
             {countdownLabel(state.invite.expiresAt, state.nowMs)}
           </span>
           .
         </p>
       )}
-      {stage === "approving" && <Handover progress={progress} />}
+      {stage === "approving" && <Handover progress={ours} />}
     </Dialog>
   );
 }
@@ -88,14 +93,14 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
       return (
         <p>
           On the new device, scan this code — or choose “Set up from another device” and paste the
-          link. You’ll confirm a six-digit code here before anything is shared.
+          link, which you can mail to yourself. You’ll confirm a six-digit code here before anything
+          is shared.
         </p>
       );
     case "confirm":
       return (
         <p>
-          <b>{device?.deviceName || "A new device"}</b> wants to join your account. Check that it
-          shows this same code:
+          <b>{device?.deviceName || "A new device"}</b> wants to join your account.
         </p>
       );
     case "approving":
@@ -151,13 +156,12 @@ function Invitation({ invite, nowMs }: { invite: PairingInvite; nowMs: number })
 }
 
 function Handover({ progress }: { progress: PairingProgress | undefined }) {
-  const ours = progress?.side === "old" ? progress : undefined;
-  const transfer = ours?.transfer;
+  const transfer = progress?.transfer;
   return (
     <>
-      <p role="status">{ours ? phaseLabel(ours.phase) : "Approving…"}</p>
+      <p role="status">{progress ? phaseLabel(progress.phase) : "Approving…"}</p>
       <HandoverSteps
-        phase={ours?.phase}
+        phase={progress?.phase}
         steps={[
           { phase: "approving", label: "Sending the encryption key" },
           {

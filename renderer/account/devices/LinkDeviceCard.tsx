@@ -13,7 +13,7 @@ interface LinkDeviceCardProps {
   progress: PairingProgress | undefined;
 }
 
-/** The new device's side: the user pastes the link, and then compares the six digits. */
+/** The new device's side: the user pastes the link, and then types the codes. */
 export function LinkDeviceCard({ link, progress }: LinkDeviceCardProps) {
   const state = useStore(link);
   return (

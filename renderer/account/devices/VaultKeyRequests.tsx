@@ -5,9 +5,11 @@ import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts"
 import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
 import { CodeNotice } from "./CodeNotice.tsx";
+import { CodeToType } from "./ConfirmationCode.tsx";
 import { useNoticedList } from "../use-noticed-list.ts";
 
 /** Without the connection for notices, new requests are only noticed by asking. */
@@ -35,6 +37,8 @@ export function VaultKeyRequests() {
   const { busy, error, run } = useAction();
   /** The request to which the key is being sent. */
   const [sendingId, setSendingId] = useState<string>();
+  /** For the device to which the key was sent. */
+  const [code, setCode] = useState<string>();
 
   const others = items.filter(({ id }) => id !== answering?.id);
   const waiting = [...(answering ? [answering] : []), ...others].filter(
@@ -52,11 +56,12 @@ export function VaultKeyRequests() {
     setAnswering(request);
     void run(async () => {
       const outcome = await send(id);
-      if (outcome.ok) forget(id);
-      else setOutcomes((known) => ({ ...known, [id]: outcome.message }));
+      if (!outcome.ok) return setOutcomes((known) => ({ ...known, [id]: outcome.message }));
+      forget(id);
+      setCode(outcome.code);
     });
   };
-  return shown.map((request) => {
+  const bars = shown.map((request) => {
     const { id, deviceName } = request;
     const outcome = outcomes[id];
     const isBlocked = busy || outcome !== undefined;
@@ -109,6 +114,22 @@ export function VaultKeyRequests() {
       </AccountBar>
     );
   });
+  const close = () => setCode(undefined);
+  return (
+    <>
+      {bars}
+      {code && (
+        <Dialog
+          title="The key is on its way"
+          onClose={close}
+          staysOnPress
+          foot={<Button onClick={close}>Close</Button>}
+        >
+          <CodeToType code={code} />
+        </Dialog>
+      )}
+    </>
+  );
 }
 
 /** Whether the server can report news at once. */

@@ -86,7 +86,7 @@ export function createDeviceInvite() {
         const ending = ENDINGS[device.status];
         // This doesn't withdraw the invite: the other device would be told that it was refused.
         if (ending) end(ending);
-        else if (device.status === "redeemed" && device.confirmationCode) set({ stage: "confirm" });
+        else if (device.status === "redeemed" && device.codes) set({ stage: "confirm" });
         else pollLater(invite, isOpen);
       } catch (error) {
         if (isWaiting()) fail(errorText(error));
@@ -113,7 +113,7 @@ export function createDeviceInvite() {
     },
     /** While the key is being sent, the dialog stays: it may be too late, and the user must hear so. */
     cancel: () => takeBack(store.getSnapshot().invite),
-    /** Call this when the codes are the same. It sends the key. */
+    /** Call this when the right code was typed. It sends the key. */
     async approve() {
       const { stage, invite } = store.getSnapshot();
       if (stage !== "confirm" || !invite) return;

@@ -24,9 +24,6 @@ export function formatConfirmationCode(code: string): string {
   return digits.length === 6 ? `${digits.slice(0, 3)} ${digits.slice(3)}` : code;
 }
 
-export const isSameCode = (typed: string, code: string): boolean =>
-  /\d/.test(typed) && typed.replace(/\D/g, "") === code.replace(/\D/g, "");
-
 /** The remaining time, such as "9:07". */
 export function countdownLabel(expiresAt: string, nowMs: number): string {
   const leftMs = Date.parse(expiresAt) - nowMs;

@@ -174,7 +174,7 @@ async function openLink() {
   const links = ["velmora://pair#abc"];
   bridge.answer({
     pairingPendingLink: () => links.shift() ?? null,
-    pairingRedeem: () => ({ pairingId: "pairing-1", confirmationCode: "123456" }),
+    pairingRedeem: () => ({ pairingId: "pairing-1" }),
     pairingAwait: () => copy.promise,
   });
   start();
@@ -188,6 +188,7 @@ test("a link opened from outside joins at once, and is spent whatever becomes of
   account = { deviceId: "device-1", vaultReady: true };
   bridge.push({ type: "account-changed" });
   await reaches("done");
+  expect(localStorage.getItem("assistant-tour-seen")).toBe("1");
   copy.fail(new Error("The copy did not arrive"));
   await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("failed"), 60_000);
 

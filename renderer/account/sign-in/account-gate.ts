@@ -7,7 +7,8 @@ import { onBridgeEvent } from "../../lib/bridge.ts";
 import { isCancellation } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
 import { createStore } from "../../lib/store.ts";
-import { createDeviceLink } from "../devices/device-link.ts";
+import { closeTour } from "../../lib/tour.ts";
+import { createDeviceLink, isJoining } from "../devices/device-link.ts";
 import { signInFailure, type SignInFailure } from "../failures.ts";
 
 /** Where the account's key is. */
@@ -102,6 +103,9 @@ export function createAccountGate(known: AccountStatus | null = null) {
     const wasIn = previous && gateStep(previous, "idle") === "done";
     if (isIn) set({ intent: "idle" });
     else if (wasIn) link.reset();
+    // Whoever has used the program on another device doesn't need its tips here.
+    const hasData = store.getSnapshot().probe.state === "has-data" || isJoining(link.getSnapshot());
+    if (isIn && !wasIn && hasData) closeTour();
     spendPairLink();
   }
 
