@@ -86,7 +86,7 @@ export class BackupFiles {
     const listed = workspaceIds.map((id) => names.get(id) ?? id).join(", ");
     const leftOut = workspaceIds.length === 1 ? "one" : "any";
     return new Error(
-      `Unlock ${listed} to export — a backup covers every workspace, so it cannot leave ${leftOut} out.`,
+      `Unlock ${listed} to export — a backup covers every workspace, so it cannot leave ${leftOut} out. Tick “Remember on this device” as you unlock, or the workspace locks again when you open another.`,
     );
   }
 }

@@ -93,7 +93,10 @@ interface TargetProps {
 function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
   const { icon, name, encrypted } = workspace;
   const isShared = isWorkspaceShared(workspace);
-  const obstacle = encrypted ? "Locked — open it once to unlock it" : "Open it here once first";
+  // Without that tick, it locks again as soon as the user comes back here.
+  const obstacle = encrypted
+    ? "Locked — unlock it with “Remember on this device”"
+    : "Open it here once first";
   const hint = isReady ? (isShared ? "shared" : undefined) : obstacle;
   const title = isReady && isShared ? "Shared — everyone in it will see the copy" : undefined;
   return (

@@ -145,7 +145,7 @@ test("a copy goes only where this device can write, and says what came along", a
   const page = await mountPage(<CopyToWorkspaceItems docId="f" title="Recipes" />, bridge);
   await page.click("Copy to workspace…");
   expect(page.text()).toBe(
-    "Copy “Recipes” to…🌱 Diary · Locked — open it once to unlock it🌱 Choir · shared",
+    "Copy “Recipes” to…🌱 Diary · Locked — unlock it with “Remember on this device”🌱 Choir · shared",
   );
   await page.click("🌱 Choir · shared");
   expect(page.text()).toBe("✓ Copied “Recipes” and the 2 items in it to Choir.");
