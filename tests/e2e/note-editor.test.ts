@@ -67,6 +67,19 @@ test("code is edited in its panel; undo there undoes in the note, and escape kee
   expect(await markdown()).toContain("```mermaid\none three\n");
 });
 
+test("a diagram's corner changes its width", async () => {
+  await openNote("```mermaid\ngraph TD; A --> B\n```\n");
+  const diagram = page.locator("div.mermaid");
+  await diagram.locator("svg").waitFor();
+  const before = (await diagram.boundingBox())!;
+  const [right, bottom] = [before.x + before.width, before.y + before.height];
+  await page.mouse.move(right - 5, bottom - 5);
+  await page.mouse.down();
+  await page.mouse.move(right + 75, bottom - 5, { steps: 3 });
+  await page.mouse.up();
+  expect((await diagram.boundingBox())!.width).toBeCloseTo(before.width + 80, -1);
+});
+
 test("a table grows by a row while it is filled in with the tab key", async () => {
   await openNote("| a | b |\n| --- | --- |\n| c |  |\n");
   await clickInto("td");

@@ -190,7 +190,8 @@ function Preformatted({ node, children }: Drawn<"pre">) {
   const language = node?.properties.dataLanguage;
   const code = node && codeOf(node);
   const text = code ? textOf(code) : "";
-  if (language === "mermaid") return <Mermaid code={text} />;
+  // Without the last line break it is the live editor's text, and so has the same width.
+  if (language === "mermaid") return <Mermaid code={text.replace(/\n$/, "")} />;
   return (
     <CodeBlock language={typeof language === "string" ? language : undefined} code={text}>
       {children}

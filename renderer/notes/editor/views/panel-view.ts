@@ -93,6 +93,8 @@ export abstract class PanelView implements NodeView {
   }
 
   stopEvent(event: Event): boolean {
+    // The editor library would prevent the browser from resizing a diagram.
+    if (event.type === "mousedown" && isResizing(event as MouseEvent)) return true;
     return this.#panel?.contains(event.target as HTMLElement) ?? false;
   }
 
