@@ -172,6 +172,16 @@ test("a press ticks the task, and links open outside", async () => {
   expect(page.context().pages()).toHaveLength(1);
 });
 
+test("undo takes back the last change, not the empty line that a press below it made", async () => {
+  await openNote("- [ ] a\n");
+  await page.getByRole("checkbox").click();
+  const list = (await page.locator(".ProseMirror ul").boundingBox())!;
+  await page.mouse.click(list.x + 50, list.y + list.height + 50);
+  expect(await page.locator(".ProseMirror > p").count()).toBe(1);
+  await press("Control+z");
+  expect(await markdown()).toBe("- [ ] a\n");
+});
+
 test("links and pictures get their addresses in place", async () => {
   await openNote("the map here\n");
   await page.getByText("the map here").dblclick({ position: { x: 40, y: 8 } });

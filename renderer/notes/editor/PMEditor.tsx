@@ -400,6 +400,7 @@ class LiveEditor {
     event.preventDefault();
     const end = state.doc.content.size;
     const tr = state.tr.insert(end, noteSchema.nodes["paragraph"]!.create());
+    tr.setMeta("addToHistory", false).setMeta(spareLine, end);
     this.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView());
     this.view.focus();
     return true;
