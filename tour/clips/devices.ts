@@ -18,7 +18,7 @@ const nameTag = (x: number, text: string) => `<div class="tag" style="left:${x}p
 const line = (key: string, x: number, y: number, length: number, degrees: number) =>
   `<i class="dash" data-k="${key}" style="left:${x}px;top:${y}px;width:${length}px;transform:rotate(${degrees}deg);opacity:0"></i>`;
 
-const FINGERPRINT = "7F3A·21C9";
+const CODE = "935 947";
 const GREETING = "Good morning";
 const TODAY = "Friday, October 30";
 const CARDS = () =>
@@ -101,12 +101,12 @@ export const DEVICE_TIPS: Tip[] = [
   {
     group: "devices",
     title: "Signing in on a new computer",
-    body: "Your data is locked with a key that only your devices hold. Sign in on a new computer and it asks one of your other devices for the key. Check the fingerprint matches, send the key, and the new computer unlocks.",
+    body: "Your data is locked with a key that only your devices hold. Sign in on a new computer and it asks one of your other devices for the key. Send it, check that both show the same code, and the new computer unlocks.",
     size: [880, 600],
     steps: [
       "Sign in on the new computer",
       "Your phone asks: send it the key?",
-      "Check the fingerprint matches, then Send the key",
+      "Say yes only if both show the same code",
       "The computer unlocks with all your data",
     ],
     build: () =>
@@ -131,31 +131,31 @@ export const DEVICE_TIPS: Tip[] = [
       await k.fadeSwap(
         "gmsg",
         `<p>This computer needs your key. Approve it on one of your other devices.</p>
-             <p>Fingerprint <code>${FINGERPRINT}</code></p>
              <p class="faint">Waiting for your other device…</p>`,
       );
 
       k.step(1);
       const banner = await k.banner(
         "p",
-        '<span class="bi">🔑</span><span class="bt"><b>MacBook Air is asking for the key</b><small>Tap to review</small></span>',
+        '<span class="bi">🔑</span><span class="bt"><b>MacBook Air is asking for the key</b><small>Tap to send it</small></span>',
         "vb",
       );
       await k.sleep(400);
       await k.tap("vb");
+      await k.fadeSwap("gmsg", `<p>Your phone should show this same code:</p><code>${CODE}</code>`);
       const sheet = await k.sheet(
         "p",
-        `<h2>MacBook Air wants your key</h2>
-             <p><b>MacBook Air</b> signed in to your account and is asking for the key that unlocks your data. Only say yes if that is you, on a device you have.</p>
-             <div class="print" data-k="fp"><h4>Fingerprint</h4><b>${FINGERPRINT}</b><small>It should match the one on that device.</small></div>
-             ${btn("Send the key", { k: "send", kind: "pri-btn", wide: true })}${btn("Hide until later", { wide: true })}`,
+        `<h2>Is MacBook Air yours?</h2>
+             <p>Whoever uses that computer can then read everything you write.</p>
+             <div class="print" data-k="code"><h4>Code</h4><b>${CODE}</b><small>It should match the one on that device.</small></div>
+             ${btn("Yes, it is mine", { k: "yes", kind: "pri-btn", wide: true })}${btn("Cancel", { wide: true })}`,
       );
       banner.remove();
 
       k.step(2);
-      await k.pulse("fp");
+      await k.pulse("code");
       await k.sleep(400);
-      await k.tap("send");
+      await k.tap("yes");
       await k.closeOv(sheet);
 
       k.step(3);
