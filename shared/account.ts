@@ -92,14 +92,16 @@ export interface PairingPollState {
   status: string;
   deviceName?: string;
   /** Once a device has used the invite. */
-  codes?: ComparedCodes;
+  codes?: PairingCodes;
 }
 
-/** When one device adds another, the user types on each what the other one shows. */
-export interface ComparedCodes {
+/**
+ * When one device adds another, the user types on each what the other one shows. The device that is
+ * being added shows its code first, and the other one when that was typed.
+ */
+export interface PairingCodes {
+  shown: string;
   expected: string;
-  /** The device that is being added shows its code first, and the other one when that was typed. */
-  shown?: string;
 }
 
 /** What became of the copy that was sent to a new device. The device has joined in any case. */

@@ -1,8 +1,6 @@
 // What scripts written by the assistant and data plugins may reach, and the question that the user
 // answers before they may.
 
-import type { ComparedCodes } from "./account.ts";
-
 export interface CapabilityGrant {
   tools: string[];
   docTypes: string[];
@@ -54,8 +52,10 @@ export interface ActionRequest {
   deeds?: Deed[];
   /** An empty line begins a new paragraph. */
   text: string;
-  /** Asked for below the text. */
-  codes?: ComparedCodes;
+  /** For the user to type on another computer. There is nothing to agree to here, only to cancel. */
+  shownCode?: string;
+  /** What another computer shows, and the user has to type. */
+  expectedCode?: string;
   /** The text of the button. */
   action: string;
   /** The user loses something by this action. */

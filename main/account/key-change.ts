@@ -1,7 +1,7 @@
 // Asks the user before the account gets another key. Everything that is shared is tied to the
 // present key, so all sharing ends with it. The question says so, and also how to avoid it.
 
-import { KEY_CHANGE_CANCELLED, type ComparedCodes } from "../../shared/account.ts";
+import { KEY_CHANGE_CANCELLED, type PairingCodes } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
@@ -63,17 +63,17 @@ async function otherDeviceWarning(account: AccountContext): Promise<string> {
   return `This account is in use on “${latest.name}”, ${active}. Not yours? Press “Cancel”, then “Sign out”.\n\n`;
 }
 
-/** Both devices ask this question. Only who sees both of them can answer it. */
+/** Both devices ask this question. Only somebody who sees both of them can say yes. */
 export async function isOwnDevice(
   { options }: AccountContext,
-  codes: ComparedCodes,
+  expectedCode: string,
   name = "",
   signal?: AbortSignal,
 ): Promise<boolean> {
   const question = {
     title: `Is ${name ? `“${name}”` : "the other computer"} yours?`,
     text: "Whoever uses that computer can then read everything you write.",
-    codes,
+    expectedCode,
     action: "Yes, it is mine",
   };
   return (await options.confirm?.(question, signal)) ?? true;
@@ -85,22 +85,31 @@ export async function isOwnDevice(
  */
 export async function whileComparing<T>(
   account: AccountContext,
-  codes: ComparedCodes,
+  { shown, expected }: PairingCodes,
   coming: Promise<T>,
   name?: string,
 ): Promise<T> {
-  const answered = new AbortController();
   const begin = account.now();
-  const confirmed = isOwnDevice(account, codes, name, answered.signal).then((isOwn) => {
-    if (!isOwn) throw new Error(KEY_CHANGE_CANCELLED);
+  const hasCome = new AbortController();
+  const question = {
+    title: "Type this code on the other computer",
+    text: "It then shows another one, for you to type here.",
+    shownCode: shown,
+    action: "OK",
+  };
+  const cancelled = account.options.confirm?.(question, hasCome.signal).then((isSeen) => {
+    if (!isSeen) throw new Error(KEY_CHANGE_CANCELLED);
+    return coming;
   });
   try {
-    const [received] = await Promise.all([coming, confirmed]);
+    const received = await Promise.race([coming, cancelled ?? coming]);
+    hasCome.abort();
+    if (!(await isOwnDevice(account, expected, name))) throw new Error(KEY_CHANGE_CANCELLED);
     if (account.now() - begin > KEY_LIMIT_MS)
       throw new Error("The key came too late. Begin again.");
     return received;
   } finally {
-    answered.abort();
+    hasCome.abort();
   }
 }
 

@@ -224,7 +224,7 @@ export class VaultKeyRequests {
     const isGone = async () => ((await findKey()) ? undefined : true);
     const isStopped = () => account.isClosed || asking.signal.aborted;
     void pollUntil(isGone, { ...wait, timeoutMs: REQUEST_TIMEOUT_MS, isStopped }).then(end, end);
-    const isTheirs = await isOwnDevice(account, { expected: ofNew }, deviceName, asking.signal);
+    const isTheirs = await isOwnDevice(account, ofNew, deviceName, asking.signal);
     if (asking.signal.aborted) return ended;
     end();
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);

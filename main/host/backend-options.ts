@@ -109,11 +109,11 @@ export async function askInBox(
   question: UserQuestion,
 ): Promise<boolean> {
   if ("title" in question) {
-    const { title, deeds = [], text, codes, action } = question;
+    const { title, deeds = [], text, shownCode, expectedCode, action } = question;
     const detail = [...deeds.map(inOneLine), text];
-    if (codes?.shown) detail.push(`Type ${codes.shown} on the other computer.`);
+    if (shownCode) detail.push(shownCode);
     // Nothing can be typed here, so the user compares the code.
-    if (codes) detail.push(`Say yes only if that one shows ${codes.expected}.`);
+    if (expectedCode) detail.push(`Say yes only if the other one shows ${expectedCode}.`);
     return (
       (await shell.dialogs.ask({
         message: title,

@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { CodeField, CodeToType } from "../account/devices/ConfirmationCode.tsx";
-import { CancelOrSubmit } from "../parts/Button.tsx";
+import { ConfirmationCode, ConfirmationField } from "../account/devices/ConfirmationCode.tsx";
+import { Button, CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { Deeds } from "./Deeds.tsx";
 import { GrantListDialog } from "./GrantListDialog.tsx";
@@ -17,32 +17,38 @@ export function QuestionDialog(grants: GrantRequests) {
   if (!("title" in request)) {
     return <GrantReviewDialog request={request} busy={busy} onDecide={decide} />;
   }
+  const { shownCode, expectedCode } = request;
+  const cancel = () => decide(false);
   return (
     <Dialog
       title={request.title}
-      onClose={() => decide(false)}
-      onSubmit={() => decide(true)}
+      onClose={cancel}
+      onSubmit={shownCode ? undefined : () => decide(true)}
       busy={busy}
       staysOnPress
       wide={request.deeds?.some(({ changes }) => changes)}
       foot={
-        <CancelOrSubmit
-          look={request.isLoss ? "danger" : "primary"}
-          busy={busy}
-          disabled={!!request.codes && !isRightCode}
-          agrees={!request.codes}
-          onCancel={() => decide(false)}
-        >
-          {request.action}
-        </CancelOrSubmit>
+        shownCode ? (
+          <Button onClick={cancel}>Cancel</Button>
+        ) : (
+          <CancelOrSubmit
+            look={request.isLoss ? "danger" : "primary"}
+            busy={busy}
+            disabled={!!expectedCode && !isRightCode}
+            agrees={!expectedCode}
+            onCancel={cancel}
+          >
+            {request.action}
+          </CancelOrSubmit>
+        )
       }
     >
       {request.deeds && <Deeds deeds={request.deeds} />}
       {request.text.split("\n\n").map((paragraph) => (
         <p key={paragraph}>{paragraph}</p>
       ))}
-      {request.codes?.shown && <CodeToType code={request.codes.shown} />}
-      {request.codes && <CodeField codes={request.codes} onTyped={setRightCode} />}
+      {shownCode && <ConfirmationCode code={shownCode} />}
+      {expectedCode && <ConfirmationField expected={expectedCode} onTyped={setRightCode} />}
     </Dialog>
   );
 }

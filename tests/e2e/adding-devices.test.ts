@@ -28,7 +28,7 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   await expectNoBarriers(first.page);
 
   await takeUp(second, invite);
-  const code = second.page.getByLabel("Code for the other computer");
+  const code = second.page.getByLabel("Confirmation code");
   expect(await code.textContent()).toMatch(/^\d{3} \d{3}$/);
   await expectNoBarriers(second.page);
   const field = first.page.getByLabel("Type the code that the other computer shows");
@@ -83,7 +83,7 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   const lost = await inviteDevice(first);
   await second.page.getByLabel("Pairing link").fill(lost);
   await press(second.page, "Link this device");
-  await second.page.getByLabel("Code for the other computer").waitFor();
+  await second.page.getByLabel("Confirmation code").waitFor();
   second.process.kill("SIGTERM");
   await press(first.page, "Deny");
   await press(first.page, "Close");

@@ -48,22 +48,14 @@ function onServer(sql: string, ...values: SqlValue[]): number {
 }
 
 const isAboutDevice = ({ message }: { message: string }) => message.endsWith(" yours?");
-const questions = ({ shell }: Device) => shell.questions.filter(isAboutDevice);
-const lastQuestion = (device: Device) => questions(device).at(-1);
+const lastQuestion = ({ shell }: Device) => shell.questions.findLast(isAboutDevice);
 
-/** When both computers ask whether the other belongs to the user, the user says no. */
-function refuseEachOther(one: Device, other: Device): void {
-  for (const [device, across] of [
-    [one, other],
-    [other, one],
-  ] as const) {
-    device.shell.dialogs.ask = async (question) => {
-      device.shell.questions.push(question);
-      const { length } = questions(device);
-      await eventually(() => expect(questions(across).length).toBeGreaterThanOrEqual(length));
-      return 1;
-    };
-  }
+/** The user of this device says that no other one is theirs. */
+function knowsNobody({ shell }: Device): void {
+  shell.dialogs.ask = async (question) => {
+    shell.questions.push(question);
+    return isAboutDevice(question) ? 1 : 0;
+  };
 }
 
 for (const withKey of [true, false]) {
@@ -73,7 +65,7 @@ for (const withKey of [true, false]) {
     const name = "stranger” is yours.\n“Press yes";
     const stranger = await home.device(name, { withKey: false });
     await stranger.page.accountSetupVault();
-    refuseEachOther(ada, stranger);
+    knowsNobody(ada);
     const { requestId } = await ada.page.vaultRequestAsk(true);
     const sent = stranger.page.vaultRequestApprove(requestId);
     await expect(ada.page.vaultRequestAwait()).rejects.toThrow("Nothing was changed.");
@@ -92,28 +84,31 @@ for (const withKey of [true, false]) {
 test("each computer asks for the code of the other, and for a wrong one when the server puts its key between them", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { withKey: false });
-  refuseEachOther(laptop, desk);
-  const codes = () =>
-    [laptop, desk].map((device) => lastQuestion(device)!.detail!.match(/\d{6}/g)!);
+  const codeIn = (message: string, { shell }: Device) => {
+    const question = shell.questions.findLast((asked) => asked.message === message);
+    return /\d{6}/.exec(question!.detail!)![0];
+  };
+  const shownOnDesk = () => codeIn("Type this code on the other computer", desk);
 
   const honest = await desk.page.vaultRequestAsk();
-  await laptop.page.vaultRequestApprove(honest.requestId);
-  await expect(desk.page.vaultRequestAwait()).rejects.toThrow();
-  const [asked, shown] = codes();
-  expect(asked).toEqual([shown![0]]);
+  const taken = desk.page.vaultRequestAwait();
+  const sent = await laptop.page.vaultRequestApprove(honest.requestId);
+  await taken;
+  expect(codeIn("Is “desk” yours?", laptop)).toBe(shownOnDesk());
+  expect(sent).toEqual({ ok: true, code: codeIn("Is “laptop” yours?", desk) });
 
   const between = generatePairingKeyPair();
-  const { requestId } = await desk.page.vaultRequestAsk();
+  const { requestId } = await desk.page.vaultRequestAsk(true);
   const replace = "UPDATE vault_requests SET public_key = ? WHERE status = 'pending' AND id";
   onServer(`${replace} = ?`, commitmentTo(between.publicKeyB64), requestId);
-  const sent = laptop.page.vaultRequestApprove(requestId);
+  laptop.shell.answers.button = 1;
+  const refused = laptop.page.vaultRequestApprove(requestId);
   await eventually(() => {
     expect(onServer(`${replace} <> ?`, between.publicKeyB64, requestId)).toBe(1);
   });
-  await sent;
+  await refused;
   await expect(desk.page.vaultRequestAwait()).rejects.toThrow();
-  const [wrong, real] = codes();
-  expect(wrong).not.toEqual([real![0]]);
+  expect(codeIn("Is “desk” yours?", laptop)).not.toBe(shownOnDesk());
 });
 
 test("whoever has seen a link can't hand over a key of their own, or ask for that of the account", async () => {
@@ -149,10 +144,12 @@ test("a link from somebody else shows them nothing unless the user says that the
   const stranger = await home.device("stranger", { withKey: false });
   await stranger.page.accountSetupVault();
 
-  laptop.shell.answers.button = 1;
+  knowsNobody(laptop);
   const { pairingId, inviteUrl } = await stranger.page.pairingStart();
   await laptop.page.pairingRedeem({ invite: inviteUrl, deviceName: "laptop" });
   const joined = laptop.page.pairingAwait(pairingId);
+  await stranger.page.pairingPoll(pairingId);
+  stranger.page.pairingApprove(pairingId).catch(() => {});
   await expect(joined).rejects.toThrow("Nothing was changed.");
   expect(lastQuestion(laptop)!.message).toBe("Is the other computer yours?");
   expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });

@@ -3,7 +3,7 @@ import type { DeviceApproval, PairingInvite, PairingProgress } from "../../../sh
 import { useStore } from "../../lib/store.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
-import { CodeField, CodeToType } from "./ConfirmationCode.tsx";
+import { ConfirmationCode, ConfirmationField } from "./ConfirmationCode.tsx";
 import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";
 import {
@@ -61,10 +61,13 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       <div className="stack loose pairing-news" aria-live="polite">
         <News {...state} />
         {stage === "confirm" && codes && (
-          <CodeField codes={{ expected: codes.expected }} onTyped={setRightCode} />
+          <ConfirmationField expected={codes.expected} onTyped={setRightCode} />
         )}
-        {stage === "approving" && !ours?.transfer && codes?.shown && (
-          <CodeToType code={codes.shown} />
+        {stage === "approving" && !ours?.transfer && codes && (
+          <>
+            <p>Type this code on the new device:</p>
+            <ConfirmationCode code={codes.shown} />
+          </>
         )}
       </div>
       {stage === "waiting" && state.invite && (

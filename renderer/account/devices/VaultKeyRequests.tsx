@@ -9,7 +9,7 @@ import { Dialog } from "../../parts/Dialog.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
 import { CodeNotice } from "./CodeNotice.tsx";
-import { CodeToType } from "./ConfirmationCode.tsx";
+import { ConfirmationCode } from "./ConfirmationCode.tsx";
 import { useNoticedList } from "../use-noticed-list.ts";
 
 /** Without the connection for notices, new requests are only noticed by asking. */
@@ -120,12 +120,13 @@ export function VaultKeyRequests() {
       {bars}
       {code && (
         <Dialog
-          title="The key is on its way"
+          title="Type this code on the other computer"
           onClose={close}
           staysOnPress
           foot={<Button onClick={close}>Close</Button>}
         >
-          <CodeToType code={code} />
+          <p>Your notes then open there.</p>
+          <ConfirmationCode code={code} />
         </Dialog>
       )}
     </>

@@ -14,7 +14,11 @@ beforeEach(() => {
       inviteUrl: "velmora://pair#abc",
       expiresAt: "2026-03-02T08:10:00Z",
     }),
-    pairingPoll: () => ({ status: "redeemed", deviceName: "Desk", codes: { expected: "123456" } }),
+    pairingPoll: () => ({
+      status: "redeemed",
+      deviceName: "Desk",
+      codes: { shown: "654321", expected: "123456" },
+    }),
     pairingApprove: () => ({ served: true, chunks: 1, bytes: 300 }),
     pairingCancel: () => {},
   });
@@ -39,7 +43,9 @@ test("the key goes out only after the codes were compared, and then nothing is t
   await invite.approve();
   expect(state().stage).toBe("waiting");
 
-  bridge.answer({ pairingPoll: () => ({ status: "redeemed", codes: { expected: "123456" } }) });
+  bridge.answer({
+    pairingPoll: () => ({ status: "redeemed", codes: { shown: "654321", expected: "123456" } }),
+  });
   await wait(2_000);
   expect(state().stage).toBe("confirm");
   await invite.approve();

@@ -141,10 +141,7 @@ function KeyRequest({ gate }: VaultScreenProps) {
     case "asking":
       return (
         <div className="card auth-asking" role="status">
-          <p>
-            Press “Send the key” on one of your other computers. Both will ask you about a code. Say
-            yes only if both ask about the same one.
-          </p>
+          <p>Press “Send the key” on one of your other computers.</p>
         </div>
       );
     case "unanswered":
