@@ -34,10 +34,10 @@ test("a computer that nobody signed in on joins by a link", async () => {
   );
   const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
   const { codes } = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
-  await second.page.getByLabel("Type the code that the other computer shows").fill(codes!.shown!);
+  const approved = first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
+  await second.page.getByLabel("Type the code that the other computer shows").fill(codes!.shown);
   await second.page.getByRole("button", { name: "Yes, it is mine" }).click();
-  const approved = await first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
-  expect(approved.served).toBe(true);
+  expect((await approved).served).toBe(true);
   expect((await joined).docs).toBeGreaterThan(0);
   const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));
   expect(notes.map(({ title }) => title)).toContain("Shopping");
