@@ -1,6 +1,6 @@
 // A connected calendar, and the key that the user's devices share.
 
-import { btn, deskBody, deskFrame, dh, icon, large, phone, slab, tint } from "../mockup.ts";
+import { btn, deskBody, deskFrame, dh, field, icon, large, phone, slab, tint } from "../mockup.ts";
 import type { Tip } from "../tips.ts";
 
 const box = (key: string, x: number, y: number, w: number, h: number, inner: string) =>
@@ -101,12 +101,12 @@ export const DEVICE_TIPS: Tip[] = [
   {
     group: "devices",
     title: "Signing in on a new computer",
-    body: "Your data is locked with a key that only your devices hold. Sign in on a new computer and it asks one of your other devices for the key. Send it, check that both show the same code, and the new computer unlocks.",
+    body: "Your data is locked with a key that only your devices hold. Sign in on a new computer and it asks one of your other devices for the key. Send it, type on each the code that the other one shows, and the new computer unlocks.",
     size: [880, 600],
     steps: [
       "Sign in on the new computer",
       "Your phone asks: send it the key?",
-      "Say yes only if both show the same code",
+      "Type on each the code that the other one shows",
       "The computer unlocks with all your data",
     ],
     build: () =>
@@ -142,18 +142,19 @@ export const DEVICE_TIPS: Tip[] = [
       );
       await k.sleep(400);
       await k.tap("vb");
-      await k.fadeSwap("gmsg", `<p>Your phone should show this same code:</p><code>${CODE}</code>`);
+      await k.fadeSwap("gmsg", `<p>Type this code on your phone:</p><code>${CODE}</code>`);
       const sheet = await k.sheet(
         "p",
         `<h2>Is MacBook Air yours?</h2>
              <p>Whoever uses that computer can then read everything you write.</p>
-             <div class="print" data-k="code"><h4>Code</h4><b>${CODE}</b><small>It should match the one on that device.</small></div>
+             <div class="print"><h4>The code that it shows</h4>${field("", "code")}</div>
              ${btn("Yes, it is mine", { k: "yes", kind: "pri-btn", wide: true })}${btn("Cancel", { wide: true })}`,
       );
       banner.remove();
 
       k.step(2);
-      await k.pulse("code");
+      await k.tap("code");
+      await k.type("code", CODE);
       await k.sleep(400);
       await k.tap("yes");
       await k.closeOv(sheet);
