@@ -85,6 +85,7 @@ export function NoteEditor({ docId, value, ref, ...callbacks }: NoteEditorProps)
   }, [docId]);
 
   useImperativeHandle(ref, () => ({
+    focus: () => view.current?.focus(),
     applyAction: (action) => void (view.current && runOnView(view.current, action)),
     undo: () => void (view.current && undo(view.current)),
     redo: () => void (view.current && redo(view.current)),

@@ -155,10 +155,7 @@ export function NotePane({
           onKeyDown={(event) => {
             if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
             event.preventDefault();
-            event.currentTarget
-              .closest(".note-pane")
-              ?.querySelector<HTMLElement>("[contenteditable=true]")
-              ?.focus();
+            editor.current?.focus();
           }}
         />
         {isReadOnly ? (

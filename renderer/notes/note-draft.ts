@@ -63,6 +63,7 @@ export interface BodyEditor {
 }
 
 export interface EditorHandle extends Required<Omit<BodyEditor, "getMarkdown">> {
+  focus(): void;
   applyAction(action: FormatAction): void;
   undo(): void;
   redo(): void;

@@ -135,6 +135,19 @@ test("one goes on where one was after a change of editor or note, and sees it in
   await expect.poll(() => isInSight("Untitled note")).toBe(true);
 });
 
+test("a diagram at the top of a note is only drawn, and enter in the title leads below it", async () => {
+  const { app } = shared;
+  const { row, title, text } = await openNotes(app);
+  const diagram = "```mermaid\ngraph TD; A --> B\n```\n\n";
+  await addNote(app, "Drawn", `${diagram}end\n`);
+  await row("Drawn").click();
+  await text.locator("div.mermaid").waitFor();
+  expect(await text.locator(".zuravu-pm-source").isVisible()).toBe(false);
+  await title.press("Enter");
+  await app.page.keyboard.type("The ");
+  await expect.poll(() => storedBody(app, "Drawn")).toBe(`${diagram}The end\n`);
+});
+
 test("the assistant edits the open note while its user types", async () => {
   const model = await startModelServer({
     replies: [

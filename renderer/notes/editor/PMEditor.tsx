@@ -102,6 +102,7 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
   useImperativeHandle(
     ref,
     () => ({
+      focus: () => editor.current?.view.focus(),
       applyAction: (action) => editor.current?.applyAction(action),
       undo: () => editor.current?.run(undo),
       redo: () => editor.current?.run(redo),
@@ -151,6 +152,7 @@ class LiveEditor {
     this.view = new EditorView(host, {
       state: EditorState.create({
         doc,
+        selection: startOfText(doc),
         plugins: [
           history(),
           editedAt,
@@ -405,6 +407,16 @@ class LiveEditor {
     this.view.focus();
     return true;
   }
+}
+
+/** Not in code at the top, which would look as if somebody were writing there. */
+function startOfText(doc: Node): Selection {
+  let start = 0;
+  doc.descendants((node, pos) => {
+    if (!start && node.isTextblock && !node.type.spec.code) start = pos + 1;
+    return !start;
+  });
+  return start ? TextSelection.create(doc, start) : Selection.atStart(doc);
 }
 
 function linkAt(event: MouseEvent): Element | null {
