@@ -72,7 +72,7 @@ export async function isOwnDevice(
 ): Promise<boolean> {
   const question = {
     title: `Is ${name ? `“${name}”` : "the other computer"} yours?`,
-    text: "Whoever uses that computer can then read everything you write.",
+    text: "If it isn’t, somebody else could read everything you write.",
     expectedCode,
     action: "Yes, it is mine",
   };

@@ -120,12 +120,12 @@ export function VaultKeyRequests() {
       {bars}
       {code && (
         <Dialog
-          title="Type this code on the other computer"
+          title="One more code, for the other computer"
           onClose={close}
           staysOnPress
           foot={<Button onClick={close}>Close</Button>}
         >
-          <p>Your notes then open there.</p>
+          <p>Type it there, and your notes open.</p>
           <ConfirmationCode code={code} />
         </Dialog>
       )}
