@@ -33,6 +33,8 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   const { stage, device } = state;
   const codes = device?.codes;
   const ours = progress?.side === "old" ? progress : undefined;
+  /** The new device asks for its copy once the user has typed the code there. */
+  const awaitsCode = stage === "approving" && !ours?.transfer;
   const isOver = stage === "done" || stage === "failed";
   const isSendingKey = stage === "approving" && ours?.phase !== "serving";
   const close = isSendingKey ? invite.cancel : onClose;
@@ -63,7 +65,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
         {stage === "confirm" && codes && (
           <ConfirmationField expected={codes.expected} onTyped={setRightCode} />
         )}
-        {stage === "approving" && !ours?.transfer && codes && (
+        {awaitsCode && codes && (
           <>
             <p>Type this code on the new device:</p>
             <ConfirmationCode code={codes.shown} />
@@ -82,7 +84,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
           .
         </p>
       )}
-      {stage === "approving" && <Handover progress={ours} />}
+      {stage === "approving" && !awaitsCode && <Handover progress={ours} />}
     </Dialog>
   );
 }
