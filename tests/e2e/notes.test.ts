@@ -135,7 +135,7 @@ test("one goes on where one was after a change of editor or note, and sees it in
   await expect.poll(() => isInSight("Untitled note")).toBe(true);
 });
 
-test("a diagram at the top of a note is only drawn, and enter in the title leads below it", async () => {
+test("what is drawn at the top of a note stays as it is, and enter in the title leads below it", async () => {
   const { app } = shared;
   const { row, title, text } = await openNotes(app);
   const diagram = "```mermaid\ngraph TD; A --> B\n```\n\n";
@@ -146,6 +146,14 @@ test("a diagram at the top of a note is only drawn, and enter in the title leads
   await title.press("Enter");
   await app.page.keyboard.type("The ");
   await expect.poll(() => storedBody(app, "Drawn")).toBe(`${diagram}The end\n`);
+
+  const box = "<div>box</div>\n";
+  await addNote(app, "Boxed", box);
+  await row("Boxed").click();
+  await text.getByText("box").waitFor();
+  await title.press("Enter");
+  await app.page.keyboard.type("new");
+  await expect.poll(() => storedBody(app, "Boxed")).toBe(`${box}\nnew\n`);
 });
 
 test("the assistant edits the open note while its user types", async () => {

@@ -46,7 +46,7 @@ import { docOf } from "./from-markdown.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
 import { withOwnItem } from "./own-item.ts";
-import { afterSelected, deleteChosen } from "./key-commands.ts";
+import { afterSelected, deleteChosen, endOf } from "./key-commands.ts";
 import { buildKeymap } from "./key-map.ts";
 import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";
 import { NoteText } from "./note-text.ts";
@@ -409,14 +409,17 @@ class LiveEditor {
   }
 }
 
-/** Not in code at the top, which would look as if somebody were writing there. */
+/**
+ * Where the first words go. Code at the top would look as if somebody were writing in it, and the
+ * first letter would replace a selected drawing.
+ */
 function startOfText(doc: Node): Selection {
   let start = 0;
   doc.descendants((node, pos) => {
     if (!start && node.isTextblock && !node.type.spec.code) start = pos + 1;
     return !start;
   });
-  return start ? TextSelection.create(doc, start) : Selection.atStart(doc);
+  return start ? TextSelection.create(doc, start) : endOf(doc);
 }
 
 function linkAt(event: MouseEvent): Element | null {

@@ -255,12 +255,15 @@ export const stayInNote: Command = ({ selection: { $from, empty }, tr }, dispatc
 
 /** The browser would stop before a table, code or a formula at the end of the note. */
 export const toEnd: Command = ({ doc, tr }, dispatch) => {
-  const end = isClosed(doc.lastChild)
-    ? new GapCursor(doc.resolve(doc.content.size))
-    : Selection.atEnd(doc);
-  dispatch?.(tr.setSelection(end).scrollIntoView());
+  dispatch?.(tr.setSelection(endOf(doc)).scrollIntoView());
   return true;
 };
+
+export function endOf(doc: Node): Selection {
+  return isClosed(doc.lastChild)
+    ? new GapCursor(doc.resolve(doc.content.size))
+    : Selection.atEnd(doc);
+}
 
 /** Leaves a table without text beside it, where the cursor would stay in the last cell. */
 export function outOfTable(direction: "up" | "down", side: 1 | -1): Command {
