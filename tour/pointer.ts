@@ -3,11 +3,8 @@
 
 import { EASE, type Run, type Spot } from "./run.ts";
 
-const SHAPES = {
-  finger: "",
-  cursor: '<svg viewBox="0 0 18 24"><path d="M2 2v17l4.4-4 2.9 6.6 3.2-1.4-2.9-6.4 6-.5z"/></svg>',
-};
-
+const ARROW =
+  '<svg viewBox="0 0 18 24"><path d="M2 2v17l4.4-4 2.9 6.6 3.2-1.4-2.9-6.4 6-.5z"/></svg>';
 const DROPS = { finger: { splash: 30, ring: 74 }, cursor: { splash: 22, ring: 52 } };
 const RING_EASE = "cubic-bezier(.25,.6,.35,1)";
 
@@ -22,8 +19,8 @@ export class Pointer {
     this.run = run;
     this.kind = kind;
     this.#element = document.createElement("div");
-    this.#element.className = `pointer ${kind}`;
-    this.#element.innerHTML = SHAPES[kind];
+    this.#element.className = "pointer";
+    this.#element.innerHTML = ARROW;
     run.scene.append(this.#element);
   }
 
