@@ -20,50 +20,41 @@ export function esc(text: string): string {
 
 interface PhoneOptions {
   k?: string;
-  x: number;
-  y: number;
+  name: string;
   tab?: Space;
   page: string;
   tabs?: Space[];
 }
 
-export function phone(options: PhoneOptions): string {
-  const { k = "p", x, y, tab = "today", page, tabs } = options;
-  return `<div class="phone" style="left:${x}px;top:${y}px"${key(k)}>
-    <div class="screen"${part(k, "scr")}>
-      <div class="pages"${part(k, "pages")}><div class="page">${page}</div></div>
-      ${composer(k)}${tabbar(k, tab, tabs)}
+/** The phone at the right edge of a scene, with its name above it. */
+export function phone({ k = "p", name, tab = "today", page, tabs }: PhoneOptions): string {
+  return `<div class="phone">
+    <div class="screen" data-k="${k}-scr">
+      <div class="pages"><div class="page">${page}</div></div>
+      ${composer("mic")}${tabbar(tab, tabs)}
       <i class="island"></i>${status()}<i class="home-bar"></i>
     </div>
-  </div>`;
+  </div><div class="tag">${name}</div>`;
 }
 
-export function status(): string {
+function status(): string {
   const bars = [4, 6, 8, 10].map((height) => `<i style="height:${height}px"></i>`).join("");
   return `<div class="status"><b>9:41</b><span class="signal">${bars}</span><span class="battery"></span></div>`;
 }
 
-export function composer(k: string): string {
-  return `<div class="ask">${askField(k)}<span class="go"${part(k, "send")}>${icon("mic")}</span></div>`;
+function composer(sign: string, k?: string): string {
+  return `<div class="ask">${field("Ask your assistant…", k && `${k}-cmp`)}<span class="go"${part(k, "send")}>${icon(sign)}</span></div>`;
 }
 
-function askField(k: string): string {
-  return `<div class="field"${part(k, "cmp")}><span class="txt"></span><span class="ph">Ask your assistant…</span></div>`;
-}
-
-function tabbar(
-  k: string,
-  on: Space,
-  tabs: Space[] = ["today", "calendar", "chat", "notes"],
-): string {
+function tabbar(on: Space, tabs: Space[] = ["today", "calendar", "chat", "notes"]): string {
   const chain = chainOf(tabs);
   const lit = chain.indexOf(on);
   const stops = chain.map(
     (space, i) =>
-      `<div class="stop" style="${stopCss(lit, chain.length, i)}"${part(k, `tab-${space}`)}>` +
+      `<div class="stop" style="${stopCss(lit, chain.length, i)}">` +
       `${icon(space)}<span>${WHEEL_LABEL[space]}</span></div>`,
   );
-  return `<div class="wheel"${part(k, "tabs")}>
+  return `<div class="wheel">
     <i class="lit" style="left:${wheelLit(lit, chain.length)}px"></i>${stops.join("")}</div>`;
 }
 
@@ -74,12 +65,12 @@ export function large(
   return `<div class="large"><div><h2>${title}</h2>${sub && `<small>${sub}</small>`}</div>${right}</div>`;
 }
 
-export function nb(name: string, k: string, cls: string): string {
-  return `<span class="nb ${cls}"${key(k)}>${icon(name)}</span>`;
+export function nb(name: string, cls = ""): string {
+  return `<span class="nb ${cls}">${icon(name)}</span>`;
 }
 
-export function sec(t: string, { k, right = "" }: { k?: string; right?: string } = {}): string {
-  return `<div class="sec"${key(k)}><span>${t}</span>${right}</div>`;
+export function sec(t: string, right = ""): string {
+  return `<div class="sec"><span>${t}</span>${right}</div>`;
 }
 
 export function list(rows: string[], k?: string): string {
@@ -113,8 +104,8 @@ export function grip(k: string): string {
   return `<span class="grip"${part(k, "grip")}>${"<i></i>".repeat(6)}</span>`;
 }
 
-export function chip(t: string, on = false, k?: string): string {
-  return `<span class="chip${on ? " on" : ""}"${key(k)}>${t}</span>`;
+export function chip(t: string, on = false): string {
+  return `<span class="chip${on ? " on" : ""}">${t}</span>`;
 }
 
 export function chips(items: string[]): string {
@@ -128,9 +119,7 @@ export function seg(options: string[], on: string): string {
   return `<div class="seg">${parts.join("")}</div>`;
 }
 
-export type PillKind = "" | "blue" | "green";
-
-export function pill(t: string, kind: PillKind = "", k?: string): string {
+export function pill(t: string, kind: "" | "blue" | "green" = "", k?: string): string {
   return `<span class="pill"${kind && tint(kind)}${key(k)}>${t}</span>`;
 }
 
@@ -141,12 +130,21 @@ export function btn(
   return `<span class="btn ${kind}${wide ? " wide" : ""}"${key(k)}>${t}</span>`;
 }
 
-export function field(ph: string, k: string): string {
+export function field(ph: string, k?: string): string {
   return `<div class="field"${key(k)}><span class="txt"></span><span class="ph">${ph}</span></div>`;
 }
 
-export function slab(title: string, hue: string, items: string[]): string {
+function slab(title: string, hue: string, items: string[]): string {
   return `<div class="slab"${tint(hue)}><h3>${title}</h3>${items.join("")}</div>`;
+}
+
+/** What the first screen shows of the calendar, with the time of each event, and of the to-dos. */
+export function cards(events: Record<string, string>, todos: string[]): string {
+  const lines = Object.entries(events).map(
+    ([title, time]) => `<div class="event-line"><b>${title}</b><span>${time}</span></div>`,
+  );
+  const open = todos.map((todo) => `<div class="todo-line"><i></i>${todo}</div>`);
+  return slab("Calendar", "blue", lines) + slab("To-dos", "coral", open);
 }
 
 const DESK_NAV = [
@@ -162,7 +160,6 @@ const DESK_NAV = [
 ] as const;
 
 interface DeskOptions {
-  k?: string;
   x?: number;
   y?: number;
   w?: number;
@@ -170,43 +167,43 @@ interface DeskOptions {
   ws?: string;
   nav?: (typeof DESK_NAV)[number][0];
   main?: string;
-  rail?: string;
+  /** The chat with the assistant; no column for it when missing. */
+  chat?: string;
   side?: string;
 }
 
-export function desk(options: DeskOptions = {}): string {
-  const { k = "d" } = options;
-  return deskFrame(options, deskBody({ ...options, k }));
+export function desk(options: DeskOptions): string {
+  return deskFrame(options, deskBody(options));
 }
 
 /** An empty window: the frame and title bar around any content. */
 export function deskFrame(options: DeskOptions, body: string): string {
-  const { k = "d", x = 20, y = 20, w = 760, h = 500 } = options;
-  return `<div class="desk" style="left:${x}px;top:${y}px;width:${w}px;height:${h}px"${key(k)}>
+  const { x = 20, y = 20, w = 760, h = 500 } = options;
+  return `<div class="desk" style="left:${x}px;top:${y}px;width:${w}px;height:${h}px">
     <div class="title-bar"><i></i><i></i><i></i><span>Velmora</span></div>
-    <div class="desk-body"${part(k, "body")}>${body}</div>
+    <div class="desk-body" data-k="d-body">${body}</div>
   </div>`;
 }
 
-export function deskBody(options: DeskOptions = {}): string {
-  const { k = "d", ws = "🏠 Personal", nav = "home", main = "", rail: chat, side = "" } = options;
+export function deskBody(options: DeskOptions): string {
+  const { ws = "🏠 Personal", nav = "home", main = "", chat, side = "" } = options;
   const items = DESK_NAV.map(
     ([id, emoji, label]) =>
-      `<div class="nav${id === nav ? " on" : ""}"${part(k, `nav-${id}`)}><span>${emoji}</span>${label}</div>`,
+      `<div class="nav${id === nav ? " on" : ""}" data-k="d-nav-${id}"><span>${emoji}</span>${label}</div>`,
   );
-  return `<div class="side"${part(k, "side")}>
-      <div class="ws"${part(k, "ws")}><span${part(k, "wsname")}>${ws}</span><i>▾</i></div>
+  return `<div class="side">
+      <div class="ws" data-k="d-ws"><span data-k="d-wsname">${ws}</span><i>▾</i></div>
       ${items.join("")}${side}
     </div>
-    <div class="main"${part(k, "main")}>${main}</div>
-    ${chat === undefined ? "" : rail(k, chat)}`;
+    <div class="main" data-k="d-main">${main}</div>
+    ${chat === undefined ? "" : rail(chat)}`;
 }
 
-export function rail(k: string, inner = ""): string {
-  return `<div class="rail"${part(k, "rail")}>
+function rail(chat: string): string {
+  return `<div class="rail">
     <div class="rail-head"><b>💬 Assistant</b><span>⇥</span></div>
-    <div class="talk"${part(k, "chat")}>${inner}</div>
-    <div class="ask">${askField(k)}<span class="go"${part(k, "send")}>${icon("send")}</span></div>
+    <div class="talk" data-k="d-chat">${chat}</div>
+    ${composer("send", "d")}
   </div>`;
 }
 

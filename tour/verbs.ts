@@ -97,11 +97,11 @@ export function makeKit(run: Run) {
     });
   }
 
-  async function collapse(target: Target, ms: number): Promise<void> {
+  async function collapse(target: Target): Promise<void> {
     const element = need(target);
     const full = heightOf(element);
     element.style.overflow = "hidden";
-    await to(element, [full, { ...FLAT, borderTopWidth: "0px" }], ms);
+    await to(element, [full, { ...FLAT, borderTopWidth: "0px" }], 300);
     element.classList.add("hid");
   }
 
@@ -150,7 +150,7 @@ export function makeKit(run: Run) {
     field.classList.remove("typing");
   }
 
-  async function flip(container: Target, change: () => void, ms: number): Promise<void> {
+  async function flip(container: Target, change: () => void): Promise<void> {
     const element = need(container);
     const before = new Map([...element.children].map((child) => [child, boxOf(child)]));
     change();
@@ -160,7 +160,7 @@ export function makeKit(run: Run) {
       const now = boxOf(child);
       const [dx, dy] = [(old.x - now.x) / run.scale(), (old.y - now.y) / run.scale()];
       if (Math.abs(dx) + Math.abs(dy) < 0.5) return Promise.resolve();
-      return run.to(child, { transform: [`translate(${dx}px, ${dy}px)`, "none"] }, ms);
+      return run.to(child, { transform: [`translate(${dx}px, ${dy}px)`, "none"] }, 520);
     });
     await Promise.all(slides);
   }
@@ -219,14 +219,14 @@ export function makeKit(run: Run) {
     return card;
   }
 
-  async function say(chat: Target, text: string): Promise<void> {
-    const message = add(chat, u(text));
+  async function say(text: string): Promise<void> {
+    const message = add("d-chat", u(text));
     message.style.rotate = "-0.4deg";
     await show(message, 300, "translateY(10px)");
   }
 
-  async function tool(chat: Target, label: string, detail: string, ms: number): Promise<void> {
-    const line = add(chat, toolLine(label, detail, false));
+  async function tool(label: string, detail: string, ms: number): Promise<void> {
+    const line = add("d-chat", toolLine(label, detail, false));
     await show(line, 240, "translateY(6px)");
     await run.sleep(ms);
     line.classList.add("ok");
@@ -234,8 +234,8 @@ export function makeKit(run: Run) {
   }
 
   /** Writes an answer word by word. A bold name is one word, so no tag is cut in half. */
-  async function reply(chat: Target, markup: string): Promise<void> {
-    const message = add(chat, a(""));
+  async function reply(markup: string): Promise<void> {
+    const message = add("d-chat", a(""));
     let said = "";
     for (const [piece] of markup.matchAll(/<(\w+)[^>]*>[^<]*<\/\1>|[^\s<]+|\s+/g)) {
       said += piece;

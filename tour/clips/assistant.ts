@@ -39,7 +39,7 @@ const recipeNote = `<div class="note-page" data-k="rscroll"><h1>Chicken Tikka Ma
   <p class="meta">Serves 4 · 40 min · source linked below</p>
   <h2>Ingredients</h2><ul>${items(INGREDIENTS)}</ul><h2>Steps</h2><ol>${items(STEPS)}</ol></div>`;
 
-const SHOP: [name: string, amount: string][] = [
+const SHOP = [
   ["Chicken thighs", "1½ lb"],
   ["Plain yogurt", "¾ cup"],
   ["Garam masala", ""],
@@ -47,9 +47,7 @@ const SHOP: [name: string, amount: string][] = [
   ["Crushed tomatoes", "14 oz can"],
   ["Heavy cream", "½ cup"],
   ["Cilantro", ""],
-];
-
-const shopRows = () => SHOP.map(([t, s], i) => row({ k: `si${i}`, check: false, t, s }));
+].map(([t, s], i) => row({ k: `si${i}`, check: false, t, s }));
 
 const priorChat =
   u(RECIPE_ASK) +
@@ -63,38 +61,21 @@ async function ask(k: Kit, text: string, cps = 32): Promise<void> {
   await k.type("d-cmp", text, { cps, keep: true });
   await k.click("d-send");
   k.clear("d-cmp");
-  await k.say("d-chat", text);
+  await k.say(text);
 }
 
-async function recipeTools(k: Kit, chat: string): Promise<void> {
-  k.step(1);
-  await k.tool(chat, "Searched the web", "weeknight chicken tikka masala", 1100);
-  await k.tool(chat, "Read a recipe page", "serves 4 · 40 min", 1000);
-  k.step(2);
-  await k.tool(chat, "Created a note", "Chicken Tikka Masala", 700);
-  await k.reply(chat, RECIPE_SAVED);
-}
+/** Entries, and beside them room for the one that is picked. */
+const picker = (title: string, width: number, rows: string[], hint: string) =>
+  `<div class="columns"><div style="width:${width}px">${dh(title)}${list(rows, "list")}</div>
+    <div class="detail" data-k="detail"><p class="empty">${hint}</p></div></div>`;
 
-async function shopTools(k: Kit, chat: string): Promise<void> {
-  k.step(1);
-  await k.tool(chat, "Read a note", "Chicken Tikka Masala", 700);
-  await k.tool(chat, "Created a list", "Tikka masala shopping", 800);
-  await k.tool(chat, "Added 7 items", "", 700);
-  await k.reply(
-    chat,
-    "Made <b>Tikka masala shopping</b> with 7 items. I left out the rice, garlic and onions.",
-  );
-}
-
-/** Adds a selected row at the top of a list. */
-async function addSelected(k: Kit, listKey: string, markup: string): Promise<void> {
-  const added = k.add(listKey, markup, true);
+/** Adds an entry at the top and picks it. */
+async function pickNew(k: Kit, markup: string, detail: string): Promise<void> {
+  const added = k.add("list", markup, true);
   added.classList.add("selected");
   await k.grow(added);
+  await k.fadeSwap("detail", detail);
 }
-
-const columns = (width: number, left: string, right: string) =>
-  `<div class="columns"><div style="width:${width}px">${left}</div>${right}</div>`;
 
 const ev = (title: string, time: string, hue = "blue") =>
   `<div class="ev"${tint(hue)}><b>${title}</b><small>${time}</small></div>`;
@@ -128,28 +109,32 @@ export const ASSISTANT_TIPS: Tip[] = [
     build: () =>
       desk({
         nav: "notes",
-        rail: "",
-        main: columns(
+        chat: "",
+        main: picker(
+          "Notes",
           128,
-          dh("Notes") +
-            list(
-              [
-                row({ t: "Weekend", s: "Yesterday" }),
-                row({ t: "Ideas", s: "Oct 21" }),
-                row({ t: "Book club", s: "Oct 18" }),
-              ],
-              "nlist",
-            ),
-          '<div class="detail" data-k="nedit"><p class="empty">Pick a note, or start a new one.</p></div>',
+          [
+            row({ t: "Weekend", s: "Yesterday" }),
+            row({ t: "Ideas", s: "Oct 21" }),
+            row({ t: "Book club", s: "Oct 18" }),
+          ],
+          "Pick a note, or start a new one.",
         ),
       }),
     async run(k) {
       k.step(0);
       await ask(k, RECIPE_ASK);
-      await recipeTools(k, "d-chat");
+
+      k.step(1);
+      await k.tool("Searched the web", "weeknight chicken tikka masala", 1100);
+      await k.tool("Read a recipe page", "serves 4 · 40 min", 1000);
+
+      k.step(2);
+      await k.tool("Created a note", "Chicken Tikka Masala", 700);
+      await k.reply(RECIPE_SAVED);
+
       k.step(3);
-      await addSelected(k, "nlist", row({ t: "Chicken Tikka Masala", s: "Just now" }));
-      await k.fadeSwap("nedit", recipeNote);
+      await pickNew(k, row({ t: "Chicken Tikka Masala", s: "Just now" }), recipeNote);
       await k.sleep(800);
       await k.to("rscroll", { transform: "translateY(-120px)" }, 2000, "ease-in-out");
     },
@@ -167,29 +152,34 @@ export const ASSISTANT_TIPS: Tip[] = [
     build: () =>
       desk({
         nav: "lists",
-        rail: priorChat,
-        main: columns(
+        chat: priorChat,
+        main: picker(
+          "Lists",
           140,
-          dh("Lists") +
-            list(
-              [
-                row({ ic: "🛒", t: "Groceries", s: "6 items" }),
-                row({ ic: "🎒", t: "Packing — Tahoe", s: "12 items" }),
-              ],
-              "llist",
-            ),
-          '<div class="detail" data-k="ldetail"><p class="empty">Pick a list.</p></div>',
+          [
+            row({ ic: "🛒", t: "Groceries", s: "6 items" }),
+            row({ ic: "🎒", t: "Packing — Tahoe", s: "12 items" }),
+          ],
+          "Pick a list.",
         ),
       }),
     async run(k) {
       k.step(0);
       await ask(k, SHOP_ASK);
-      await shopTools(k, "d-chat");
+
+      k.step(1);
+      await k.tool("Read a note", "Chicken Tikka Masala", 700);
+      await k.tool("Created a list", "Tikka masala shopping", 800);
+      await k.tool("Added 7 items", "", 700);
+      await k.reply(
+        "Made <b>Tikka masala shopping</b> with 7 items. I left out the rice, garlic and onions.",
+      );
+
       k.step(2);
-      await addSelected(k, "llist", row({ ic: "🍛", t: "Tikka masala shopping", s: "7 items" }));
-      await k.fadeSwap(
-        "ldetail",
-        dh("Tikka masala shopping", "<small>7 items</small>") + list(shopRows()),
+      await pickNew(
+        k,
+        row({ ic: "🍛", t: "Tikka masala shopping", s: "7 items" }),
+        dh("Tikka masala shopping", "<small>7 items</small>") + list(SHOP),
       );
       for (const item of ["si0", "si1"]) {
         await k.click(`${item}-ck`);
@@ -211,7 +201,7 @@ export const ASSISTANT_TIPS: Tip[] = [
     build: () =>
       desk({
         nav: "calendar",
-        rail: "",
+        chat: "",
         main: `${dh("Calendar", "<small>Nov 2 – 6</small>")}<div class="week">${WEEK.map(
           ([day, events], i) => `<div data-k="day-${i}"><h4>${day} ${i + 2}</h4>${events}</div>`,
         ).join("")}</div>`,
@@ -220,18 +210,17 @@ export const ASSISTANT_TIPS: Tip[] = [
       k.step(0);
       await ask(k, WEEK_ASK, 34);
       k.step(1);
-      await k.tool("d-chat", "Searched the web", "3 searches", 1200);
-      await k.tool("d-chat", "Created 3 notes", "recipes", 700);
-      const adding = k.tool("d-chat", "Added 3 events", "6:30 PM", 900);
+      await k.tool("Searched the web", "3 searches", 1200);
+      await k.tool("Created 3 notes", "recipes", 700);
+      const adding = k.tool("Added 3 events", "6:30 PM", 900);
       for (const [i, [day, title]] of DINNERS.entries()) {
         if (i > 0) await k.sleep(260);
         void k.grow(k.add(`day-${day}`, ev(title, "6:30 PM", "orange")), 300);
       }
       await adding;
-      await k.tool("d-chat", "Created a list", "Dinners this week · 16 items", 800);
+      await k.tool("Created a list", "Dinners this week · 16 items", 800);
       k.step(2);
       await k.reply(
-        "d-chat",
         "Planned 3 dinners at 6:30. The recipes are in Notes, and everything to buy is in <b>Dinners this week</b>.",
       );
       await k.sleep(800);

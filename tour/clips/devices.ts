@@ -1,6 +1,6 @@
 // A connected calendar, and the key that the user's devices share.
 
-import { btn, deskBody, deskFrame, dh, field, icon, large, phone, slab, tint } from "../mockup.ts";
+import { btn, cards, deskBody, deskFrame, dh, field, icon, large, phone, tint } from "../mockup.ts";
 import type { Tip } from "../tips.ts";
 
 const box = (key: string, x: number, y: number, w: number, h: number, inner: string) =>
@@ -13,21 +13,13 @@ function miniEvents(key: string, editable: boolean): string {
   return `<div class="events" data-k="${key}">${event("Team offsite", "Mon 9:00")}${event("Lunch with Nora", "Wed 12:30")}</div>`;
 }
 
-const nameTag = (x: number, text: string) => `<div class="tag" style="left:${x}px">${text}</div>`;
-
 const line = (key: string, x: number, y: number, length: number, degrees: number) =>
   `<i class="dash" data-k="${key}" style="left:${x}px;top:${y}px;width:${length}px;transform:rotate(${degrees}deg);opacity:0"></i>`;
 
 const CODE = "935 947";
 const GREETING = "Good morning";
 const TODAY = "Friday, October 30";
-const CARDS = () =>
-  slab("Calendar", "blue", ['<div class="event-line"><b>Yoga</b><span>6:30 PM</span></div>']) +
-  slab(
-    "To-dos",
-    "coral",
-    ["Renew passport", "Call Mom"].map((todo) => `<div class="todo-line"><i></i>${todo}</div>`),
-  );
+const CARDS = cards({ Yoga: "6:30 PM" }, ["Renew passport", "Call Mom"]);
 
 export const DEVICE_TIPS: Tip[] = [
   {
@@ -119,11 +111,9 @@ export const DEVICE_TIPS: Tip[] = [
                ${btn("Continue with email", { wide: true })}</div></div>`,
       ) +
       phone({
-        x: 600,
-        y: 40,
-        page: `${large(GREETING, { sub: TODAY })}<div class="stack">${CARDS()}</div>`,
-      }) +
-      nameTag(600, "Your phone"),
+        name: "Your phone",
+        page: `${large(GREETING, { sub: TODAY })}<div class="stack">${CARDS}</div>`,
+      }),
     async run(k) {
       k.step(0);
       await k.click("google");
@@ -167,7 +157,7 @@ export const DEVICE_TIPS: Tip[] = [
       await k.sleep(1000);
       const body = k.need("d-body");
       body.innerHTML = deskBody({
-        main: `${dh(GREETING, `<small>${TODAY}</small>`)}<div class="two">${CARDS()}</div>`,
+        main: `${dh(GREETING, `<small>${TODAY}</small>`)}<div class="two">${CARDS}</div>`,
       });
       await k.to(body, { opacity: [0, 1] }, 500);
     },

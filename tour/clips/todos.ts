@@ -18,18 +18,13 @@ import {
 import type { Tip } from "../tips.ts";
 import type { Kit } from "../verbs.ts";
 
-const PHONE_TAG = ["tint", "green", "red", "orange", "purple", "blue"];
-const DESK_TAG = ["blue", "purple", "teal", "orange", "green", "red"];
+const HUES: Record<string, [phone: string, desk: string]> = {
+  work: ["green", "purple"],
+  home: ["blue", "red"],
+  car: ["purple", "green"],
+};
 
-function tagHash(tag: string): number {
-  let hash = 0;
-  for (let i = 0; i < tag.length; i++) hash = (Math.imul(hash, 31) + tag.charCodeAt(i)) >>> 0;
-  return hash;
-}
-
-function tagVar(tag: string, onDesk: boolean): string {
-  return `var(--a-${(onDesk ? DESK_TAG : PHONE_TAG)[tagHash(tag) % 6]}, #2f8f83)`;
-}
+const tagVar = (tag: string, onDesk: boolean) => `var(--a-${HUES[tag]?.[onDesk ? 1 : 0]})`;
 
 function tagPill(
   tag: string,
@@ -47,10 +42,6 @@ function todoRow(options: RowOptions, onDesk: boolean): string {
   return row({ check: false, ...options, ...(s && { s }) });
 }
 
-function tsec(tag: string, rows: string[], k?: string): string {
-  return `<div${k ? ` data-k="${k}"` : ""}>${sec(`#${tag}`)}${list(rows, k && `${k}-list`)}</div>`;
-}
-
 const TODOS: Record<string, RowOptions[]> = {
   work: [
     { t: "Send Q3 deck", pri: "high", s: "#work · Today" },
@@ -64,13 +55,11 @@ const TODOS: Record<string, RowOptions[]> = {
 };
 
 function orderSecs(prefix = "", onDesk = false): string {
-  const sections = Object.entries(TODOS).map(([tag, todos]) =>
-    tsec(
-      tag,
-      todos.map((todo) => todoRow(todo, onDesk)),
-      `${prefix}s-${tag}`,
-    ),
-  );
+  const sections = Object.entries(TODOS).map(([tag, todos]) => {
+    const k = `${prefix}s-${tag}`;
+    const rows = todos.map((todo) => todoRow(todo, onDesk));
+    return `<div data-k="${k}">${sec(`#${tag}`)}${list(rows, `${k}-list`)}</div>`;
+  });
   return `<div data-k="${prefix}secs">${sections.join("")}</div>`;
 }
 
@@ -82,11 +71,11 @@ function todosHead(counts: Record<string, number>): string {
   );
   return (
     large("To-dos", {
-      right: `<span>${nb("undo", "undo", "dim round")}${nb("plus", "plus", "round")}</span>`,
+      right: `<span>${nb("undo", "dim")}${nb("plus")}</span>`,
     }) +
     seg(MODES, "List") +
     chips([chip("All"), chip("Open", true), chip("Done")]) +
-    `<div class="chips" data-k="tagbar">${tags.join("")}${chip("✎ Edit tags", false, "edit-tags")}</div>`
+    `<div class="chips" data-k="tagbar">${tags.join("")}${chip("✎ Edit tags")}</div>`
   );
 }
 
@@ -115,13 +104,11 @@ export const TAG_ORDER: Tip = {
       main: dh("To-dos", `<div class="modes">${seg(MODES, "List")}</div>`) + orderSecs("d", true),
     }) +
     phone({
-      x: 600,
-      y: 40,
+      name: "Your phone",
       tab: "todos",
       tabs: ["today", "calendar", "chat", "todos"],
       page: todosHead({ work: 2, home: 2, car: 1 }) + orderSecs(),
-    }) +
-    '<div class="tag" style="left:600px">Your phone</div>',
+    }),
   run: dragTag,
 };
 
@@ -158,9 +145,9 @@ async function dragTag(k: Kit): Promise<void> {
   k.step(2);
   const homeFirst = (prefix: string) => () =>
     k.need(`${prefix}work`).before(k.need(`${prefix}home`));
-  await k.flip("dsecs", homeFirst("ds-"), 520);
+  await k.flip("dsecs", homeFirst("ds-"));
   await k.sleep(650);
-  await k.all(k.flip("secs", homeFirst("s-"), 520), k.flip("tagbar", homeFirst("tc-"), 520));
+  await k.all(k.flip("secs", homeFirst("s-")), k.flip("tagbar", homeFirst("tc-")));
   await k.flash("s-home-list");
   await cursor.hide();
 }

@@ -4,7 +4,20 @@
 import type { Point } from "../run.ts";
 import type { Tip } from "../tips.ts";
 import type { Kit } from "../verbs.ts";
-import { btn, desk, dh, field, icon, large, list, phone, pill, row, sec, slab } from "../mockup.ts";
+import {
+  btn,
+  cards,
+  desk,
+  dh,
+  field,
+  icon,
+  large,
+  list,
+  phone,
+  pill,
+  row,
+  sec,
+} from "../mockup.ts";
 
 const CHILD = "Mila";
 const INVITEE = "Jonas";
@@ -12,27 +25,21 @@ const SECOND_MEMBER = "Ruth";
 const OWN_ADDRESS = "you@example.com";
 const INVITEE_ADDRESS = "jonas@example.com";
 
-type WorkspaceId = "personal" | "family";
-
-function todayBody(workspace: WorkspaceId): [calendar: string, todos: string] {
-  const isFamily = workspace === "family";
-  const event = (title: string, time: string) =>
-    `<div class="event-line"><b>${title}</b><span>${time}</span></div>`;
-  const todo = (title: string) => `<div class="todo-line"><i></i>${title}</div>`;
-  const events = isFamily
-    ? [event("Pizza night", "Today 6:00 PM"), event(`${CHILD} · soccer`, "Sat 9:00 AM")]
-    : [event("Yoga", "Today 6:30 PM"), event("Dentist", "Tue 10:00 AM")];
-  const todos = isFamily
-    ? [`Soccer cleats for ${CHILD}`, "Pay the water bill", "Book the vet"]
-    : ["Renew passport", "Return library books", "Call Mom"];
-  return [slab("Calendar", "blue", events), slab("To-dos", "coral", todos.map(todo))];
-}
-
 const GREETING = dh("Good morning", "<small>Friday, October 30</small>");
 
-function homeMain(workspace: WorkspaceId): string {
-  return `${GREETING}<div class="two">${todayBody(workspace).join("")}</div>`;
-}
+const home = (...today: Parameters<typeof cards>) =>
+  `${GREETING}<div class="two">${cards(...today)}</div>`;
+
+const PERSONAL = home({ Yoga: "Today 6:30 PM", Dentist: "Tue 10:00 AM" }, [
+  "Renew passport",
+  "Return library books",
+  "Call Mom",
+]);
+const FAMILY = home({ "Pizza night": "Today 6:00 PM", [`${CHILD} · soccer`]: "Sat 9:00 AM" }, [
+  `Soccer cleats for ${CHILD}`,
+  "Pay the water bill",
+  "Book the vet",
+]);
 
 const SHARED = "<small>👥</small>";
 
@@ -62,24 +69,15 @@ function highlight(k: Kit, from: string, to: string): void {
   k.need(`wm-${to}`).classList.add("hl");
 }
 
-function deskMembers({ x = 20, y = 20, w = 760, h = 500, icon = "👪", name = "Family" }): string {
+function deskMembers({ x, y, w, h }: Record<"x" | "y" | "w" | "h", number>): string {
   return `<div class="cover hid" data-k="mm" style="left:${x}px;top:${y + 28}px;width:${w}px;height:${h - 28}px;border-radius:0 0 11px 11px">
-    <div class="dialog" style="width:310px"><h2>${icon} ${name}</h2>
+    <div class="dialog" style="width:310px"><h2>👪 Family</h2>
       <p>Shared: everyone here sees and edits everything in this workspace.</p>
       ${list([row({ t: OWN_ADDRESS, tr: pill("Owner", "green") })], "mm-list")}
       <div class="line">${field("Add someone by email", "mm-email")}${btn("Invite", { k: "mm-go", kind: "pri-btn" })}</div>
       <div class="note hid" data-k="mm-note"></div>
       <div class="foot">${btn("Make private", { kind: "red-btn" })}${btn("Done")}</div>
     </div></div>`;
-}
-
-async function deskInvite(k: Kit, address: string): Promise<void> {
-  await k.click("mm-email");
-  await k.type("mm-email", address);
-  await k.click("mm-go");
-  k.clear("mm-email");
-  k.need("mm-note").textContent = `Invited ${address}. They join once they accept.`;
-  await k.grow("mm-note");
 }
 
 const what: Tip = {
@@ -92,7 +90,7 @@ const what: Tip = {
     "Pick another workspace",
     "The whole app switches to it",
   ],
-  build: () => desk({ main: homeMain("personal") }) + wsMenu(),
+  build: () => desk({ main: PERSONAL }) + wsMenu(),
   async run(k) {
     k.step(0);
     await openMenu(k);
@@ -105,7 +103,7 @@ const what: Tip = {
 
     k.step(2);
     k.need("d-wsname").textContent = "👪 Family";
-    await k.fadeSwap("d-main", homeMain("family"));
+    await k.fadeSwap("d-main", FAMILY);
     await k.sleep(500);
     await k.click("d-nav-todos");
     k.need("d-nav-home").classList.remove("on");
@@ -132,7 +130,7 @@ const create: Tip = {
     "Leave Share with others on, or turn it off for a private one",
     "Create & switch",
   ],
-  build: () => `${desk({ main: homeMain("personal") })}${wsMenu({ family: false })}
+  build: () => `${desk({ main: PERSONAL })}${wsMenu({ family: false })}
     <div class="cover whole hid" data-k="cm"><div class="dialog" style="width:350px">
       <h2>New workspace</h2>
       <label>Name</label>${field("e.g. Work", "cm-name")}
@@ -194,7 +192,7 @@ const inviteePage = () =>
       tr: pill("Invite", "blue", "s-inv-pill"),
     }),
   ])}</div>` +
-  sec("Workspaces", { right: pill("1", "", "s-count") }) +
+  sec("Workspaces", pill("1", "", "s-count")) +
   list(
     [row({ ic: "🏠", t: "Personal", s: "Not password-protected", tr: pill("Open", "green") })],
     "s-list",
@@ -223,11 +221,10 @@ const invite: Tip = {
   build() {
     const place = { x: 20, y: 70, w: 620, h: 470 };
     return (
-      desk({ ...place, ws: `👪 Family ${SHARED}`, main: homeMain("family") }) +
+      desk({ ...place, ws: `👪 Family ${SHARED}`, main: FAMILY }) +
       wsMenu({ active: "family" }) +
       deskMembers(place) +
-      phone({ k: "s", x: 600, y: 40, tab: "workspaces", page: inviteePage() }) +
-      `<div class="tag" style="left:600px">${INVITEE}'s phone</div>`
+      phone({ k: "s", name: `${INVITEE}'s phone`, tab: "workspaces", page: inviteePage() })
     );
   },
   async run(k) {
@@ -239,7 +236,12 @@ const invite: Tip = {
     await k.show("mm", 260, "scale(.97)");
 
     k.step(1);
-    await deskInvite(k, INVITEE_ADDRESS);
+    await k.click("mm-email");
+    await k.type("mm-email", INVITEE_ADDRESS);
+    await k.click("mm-go");
+    k.clear("mm-email");
+    k.need("mm-note").textContent = `Invited ${INVITEE_ADDRESS}. They join once they accept.`;
+    await k.grow("mm-note");
     await k.grow("s-inv", 420);
     await k.flash("s-inv-row", "var(--a-blue-bg)");
 
@@ -265,7 +267,7 @@ const invite: Tip = {
     const member = k.add("mm-list", row({ t: INVITEE_ADDRESS, tr: pill("Member") }));
     await k.grow(member);
     await k.flash(member, "var(--a-green-bg)");
-    await k.collapse("s-inv", 300);
+    await k.collapse("s-inv");
     const joined = k.add(
       "s-list",
       row({ ic: "👪", t: "Family", s: "Shared with you · Not password-protected", chev: true }),
