@@ -2,8 +2,6 @@
 // The model answers at once, so the difference is the work of the loop itself: storing every
 // message and building every request.
 
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ToolCall } from "../shared/agent.ts";
 import { AgentRunner } from "../main/agent/agent-runner.ts";
@@ -13,39 +11,33 @@ import { ToolRegistry } from "../main/tools/tool-registry.ts";
 import type { ChatCompletion, ModelClient } from "../main/agent/types.ts";
 import { DocumentStore } from "../main/documents/document-store.ts";
 import { createToolSet } from "../main/plugins/tool-set.ts";
-import { median, timed, type Measured } from "./measure.ts";
+import { compare, timed, type Measured } from "./measure.ts";
 
 const CALLS = 20;
-const ROUNDS = 30;
 
-export default async function measureAgentRun(): Promise<Measured[]> {
-  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+export default async function measureAgentRun(folder: string): Promise<Measured[]> {
   const documents = new DocumentStore(join(folder, "documents.db"));
   const tools = new ToolRegistry(createToolSet({ store: documents }).tools);
   const store = new SqliteTaskStore(join(folder, "tasks.db"));
   try {
-    const alone: number[] = [];
-    const asRun: number[] = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      alone.push(
-        await timed(async () => {
-          for (let call = 0; call < CALLS; call++) await tools.executeCall(aCall(call), "alone");
-        }),
-      );
-      const runner = new AgentRunner({ store, tools, client: modelCalling(CALLS) });
-      const options = { maxSteps: CALLS + 1, context: COMPACTION["prioritize-cache"] };
-      asRun.push(
-        await timed(() =>
-          runner.startTask({ prompt: "Write notes", policy: { model: "scripted" }, options }),
-        ),
-      );
-    }
-    const name = `agent run with ${CALLS} tool calls`;
-    return [{ name, floorMs: median(alone), ms: median(asRun), aim: 2 }];
+    const callAlone = async () => {
+      for (let call = 0; call < CALLS; call++) await tools.executeCall(aCall(call), "alone");
+    };
+    const options = { maxSteps: CALLS + 1, context: COMPACTION["prioritize-cache"] };
+    const task = { prompt: "Write notes", policy: { model: "scripted" }, options };
+    return [
+      await compare(
+        { name: `agent run with ${CALLS} tool calls`, rounds: 30, aim: 2 },
+        () => timed(callAlone),
+        () => {
+          const runner = new AgentRunner({ store, tools, client: modelCalling(CALLS) });
+          return timed(() => runner.startTask(task));
+        },
+      ),
+    ];
   } finally {
     store.close();
     documents.close();
-    rmSync(folder, { recursive: true });
   }
 }
 

@@ -1,20 +1,15 @@
 // Measures a request from the page, compared with a plain call of the browser's binding in the same
 // window.
 
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { BrowserShell } from "../main/shell/browser/browser-shell.ts";
 import type { BrowserWindow } from "../main/shell/browser/browser-window.ts";
 import { findBrowser } from "../main/shell/browser/find-browser.ts";
 import { MemoryShell, MemoryUpdateEngine } from "../tests/stand-ins/memory-shell.ts";
-import { median, type Measured } from "./measure.ts";
+import { compare, type Measured } from "./measure.ts";
 
-const CALLS = 1000;
-const ROUNDS = 7;
-
-export default async function measureBridge(): Promise<Measured[]> {
-  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+export default async function measureBridge(folder: string): Promise<Measured[]> {
   mkdirSync(join(folder, "page"));
   writeFileSync(join(folder, "page/index.html"), "<!doctype html><title>Bench</title>");
   const { app, secrets } = new MemoryShell();
@@ -48,23 +43,19 @@ export default async function measureBridge(): Promise<Measured[]> {
       for (let at = 0; at < ${times}; at++) await ${call}(text);
       return (performance.now() - start) / ${times};
     })()`);
-  const compare = async (name: string, times: number, characters: number) => {
-    const bare: number[] = [];
-    const ours: number[] = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      bare.push(await measure("bareCall", times, characters));
-      ours.push(await measure("assistant.docsCreate", times, characters));
-    }
-    return { name, floorMs: median(bare), ms: median(ours), aim: 1.3 };
-  };
+  const compareCalls = (name: string, times: number, characters: number) =>
+    compare(
+      { name, rounds: 7, aim: 1.3 },
+      () => measure("bareCall", times, characters),
+      () => measure("assistant.docsCreate", times, characters),
+    );
   try {
     return [
-      await compare("bridge call", CALLS, 10),
-      await compare("5 MB to the host and back", 1, 5_000_000),
+      await compareCalls("bridge call", 1000, 10),
+      await compareCalls("5 MB to the host and back", 1, 5_000_000),
     ];
   } finally {
     await shell.quit();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

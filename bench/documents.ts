@@ -3,21 +3,14 @@
 // npm run bench -- documents
 
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DocumentStore } from "../main/documents/document-store.ts";
 import { openDatabase, type SqlDriver } from "../main/store/sqlite.ts";
-import type { Measured } from "./measure.ts";
+import { aText, aWord, type Measured } from "./measure.ts";
 
 const DOCUMENTS = 100_000;
-const WORDS =
-  "garden basil water morning letter train ticket window kitchen bread coffee meeting report friday river summer paper music winter market".split(
-    " ",
-  );
 
-export default async function measureDocuments(): Promise<Measured[]> {
-  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+export default async function measureDocuments(folder: string): Promise<Measured[]> {
   const store = new DocumentStore(join(folder, "store.db"));
   const byHand = openByHand(join(folder, "by-hand.db"));
   try {
@@ -68,7 +61,6 @@ export default async function measureDocuments(): Promise<Measured[]> {
   } finally {
     store.close();
     byHand.database.close();
-    rmSync(folder, { recursive: true });
   }
 }
 
@@ -92,18 +84,13 @@ function compare(
   return { name: `${name}, ${per}`, floorMs: floorMs / rounds, ms: ms / rounds, aim: 1.5 };
 }
 
-function aWord(number: number): string {
-  return WORDS[number % WORDS.length] ?? "";
-}
-
 function aDocument(number: number) {
-  const words = Array.from({ length: 80 }, (_, at) => aWord(number * 13 + at * at));
   return {
     id: randomUUID(),
     type: number % 100 === 0 ? "job" : "note",
     title: `Note ${number}`,
     // Every fourth document contains markup, so it has to be parsed.
-    body: `${words.join(" ")} number${number}${number % 4 ? "" : " **and** [[Note 1]]"}`,
+    body: `${aText(number)}${number % 4 ? "" : " **and** [[Note 1]]"}`,
     data: { parentId: `folder-${number % 50}`, sortKey: "a0" },
     tags: [aWord(number), aWord(number + 1)],
   };

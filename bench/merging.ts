@@ -14,34 +14,20 @@ import {
 import { mergeChanges } from "../main/sync/merging/crdt-merge.ts";
 import { cpuTimeMs } from "../tests/stand-ins/cpu-time.ts";
 import { LogServer, TestDevice } from "../tests/stand-ins/sync-devices.ts";
-import { median, timed, type Measured } from "./measure.ts";
+import { compare, median, timed, wait, type Measured } from "./measure.ts";
 
 const WORDS = 2_000;
 const SAVES = 3_000;
-const ROUNDS = 9;
-const LONGEST_WAIT_MS = 50;
 
 export default async function measureMerging(): Promise<Measured[]> {
   const merge = longMerge();
-  const [floors, times]: [number[], number[]] = [[], []];
-  // Measured alternately, so that other work on the machine affects both.
-  for (let round = 0; round < ROUNDS; round++) {
-    floors.push(await timed(() => mergePlainly(merge)));
-    times.push(await timed(() => mergeChanges(merge, fail)));
-  }
   return [
-    {
-      name: "two versions of one long note merged",
-      floorMs: median(floors),
-      ms: median(times),
-      aim: 2,
-    },
-    {
-      name: "longest wait while two type into it, of 50 ms",
-      floorMs: LONGEST_WAIT_MS,
-      ms: await longestWait(),
-      aim: 1,
-    },
+    await compare(
+      { name: "two versions of one long note merged", rounds: 9, aim: 2 },
+      () => timed(() => mergePlainly(merge)),
+      () => timed(() => mergeChanges(merge, fail)),
+    ),
+    wait("while two type into it", await longestWaitOfTwo()),
   ];
 }
 
@@ -86,7 +72,7 @@ function mergePlainly({ saved, changes }: ReturnType<typeof longMerge>): void {
   document.free();
 }
 
-async function longestWait(): Promise<number> {
+async function longestWaitOfTwo(): Promise<number> {
   const server = new LogServer();
   const devices = ["a", "b"].map((name) => new TestDevice(name, server)) as [
     TestDevice,

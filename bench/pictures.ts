@@ -5,50 +5,32 @@
 import type { Page } from "playwright-core";
 import type { AssistantBridge } from "../bridge/api.ts";
 import { openApplication, startServer, waitFor } from "../tests/e2e/application.ts";
-import { median, type Measured } from "./measure.ts";
+import { compare, startAsking, type Measured } from "./measure.ts";
 
 declare const assistant: AssistantBridge;
 
 const PICTURE_LETTERS = 5_000_000;
-const ROUNDS = 15;
-const PASTES = 5;
 /** The width of a picture of random dots, which gives a file of 5 MB. */
 const SCREENSHOT_SIDE = 1210;
-const MORE_WAIT_MS = 50;
 
 export default async function measurePictures(): Promise<Measured[]> {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
   await app.page.evaluate(makeNotes, PICTURE_LETTERS);
-  const [floors, times]: [number[], number[]] = [[], []];
-  // Measured alternately, so that other work on the machine affects both.
-  for (let round = 0; round < ROUNDS; round++) {
-    floors.push(await app.page.evaluate(waitBeside, "plain"));
-    times.push(await app.page.evaluate(waitBeside, "picture"));
-  }
-
+  const words = await compare(
+    { name: "waiting for words beside a picture, of 50 ms more", rounds: 15, aim: 1 },
+    () => app.page.evaluate(waitBeside, "plain"),
+    () => app.page.evaluate(waitBeside, "picture"),
+  );
   await app.page.getByRole("button", { name: "Notes", exact: true }).click();
-  const [words, files]: [number[], number[]] = [[], []];
-  for (let round = 0; round < PASTES; round++) {
-    words.push(await waitForPaste(app.page, `word ${round}`, 0));
+  const pastes = await compare(
+    { name: "waiting for a pasted screenshot, of 50 ms more", rounds: 5, aim: 1 },
+    (round) => waitForPaste(app.page, `word ${round}`, 0),
     // Each screenshot has a different size.
-    files.push(await waitForPaste(app.page, `file ${round}`, SCREENSHOT_SIDE + round));
-  }
-  return [
-    {
-      name: "waiting for words beside a picture, of 50 ms more",
-      floorMs: median(floors) + MORE_WAIT_MS,
-      ms: median(times),
-      aim: 1,
-    },
-    {
-      name: "waiting for a pasted screenshot, of 50 ms more",
-      floorMs: median(words) + MORE_WAIT_MS,
-      ms: median(files),
-      aim: 1,
-    },
-  ];
+    (round) => waitForPaste(app.page, `file ${round}`, SCREENSHOT_SIDE + round),
+  );
+  return [words, pastes].map((row) => ({ ...row, floorMs: row.floorMs + 50 }));
 }
 
 async function makeNotes(letters: number): Promise<void> {
@@ -129,22 +111,4 @@ async function copy(side: number): Promise<void> {
   await navigator.clipboard.write([
     new ClipboardItem({ "image/png": await canvas.convertToBlob() }),
   ]);
-}
-
-/** Sends requests without a pause. The returned function ends this and returns the longest wait. */
-function startAsking(): () => Promise<number> {
-  let isOver = false;
-  const asked = (async () => {
-    let waitedMs = 0;
-    while (!isOver) {
-      const from = performance.now();
-      await assistant.workspaceState();
-      waitedMs = Math.max(waitedMs, performance.now() - from);
-    }
-    return waitedMs;
-  })();
-  return () => {
-    isOver = true;
-    return asked;
-  };
 }

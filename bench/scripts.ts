@@ -2,9 +2,8 @@
 // compiled code. The difference is what makes it safe and manageable: another thread, the grant,
 // and the record of the run.
 
-import { readFileSync, mkdtempSync, rmSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DocumentStore } from "../main/documents/document-store.ts";
 import { newEngine } from "../main/sandbox/engine-run.ts";
@@ -14,9 +13,8 @@ import { RunLog } from "../main/sandbox/run-log.ts";
 import { ScriptRunner } from "../main/sandbox/script-runner.ts";
 import { DEFAULT_LIMITS } from "../main/sandbox/types.ts";
 import { ToolRegistry } from "../main/tools/tool-registry.ts";
-import { median, timed, type Measured } from "./measure.ts";
+import { compare, timed, type Measured } from "./measure.ts";
 
-const ROUNDS = 60;
 const NOTES = 100;
 
 const SMALL = "return params;";
@@ -29,8 +27,7 @@ for (const { body } of notes) {
 return Object.entries(counts).sort((a, b) => b[1] - a[1]).slice(0, 5);
 `;
 
-export default async function measureScripts(): Promise<Measured[]> {
-  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+export default async function measureScripts(folder: string): Promise<Measured[]> {
   const store = new DocumentStore(join(folder, "documents.db"));
   const sandbox = new QuickJsSandbox();
   const runs = new RunLog({ store });
@@ -61,18 +58,17 @@ export default async function measureScripts(): Promise<Measured[]> {
     );
     const file = createRequire(import.meta.url).resolve("@jitl/quickjs-wasmfile-release-sync/wasm");
     const wasm = await WebAssembly.compile(readFileSync(file));
-    const measure = async (name: string, title: string, source: string): Promise<Measured> => {
+    const measure = (name: string, title: string, source: string): Promise<Measured> => {
       const call = {
         id: "call",
         type: "function" as const,
         function: { name: `script__${title}`, arguments: "{}" },
       };
-      const [bare, asTool]: [number[], number[]] = [[], []];
-      for (let round = 0; round < ROUNDS; round++) {
-        bare.push(await timed(() => runBare(wasm, store, source)));
-        asTool.push(await timed(() => tools.executeCall(call, "bench")));
-      }
-      return { name, floorMs: median(bare), ms: median(asTool), aim: 2 };
+      return compare(
+        { name, rounds: 60, aim: 2 },
+        () => timed(() => runBare(wasm, store, source)),
+        () => timed(() => tools.executeCall(call, "bench")),
+      );
     };
     return [
       await measure("a script's tool call", "words", COUNTING),
@@ -82,7 +78,6 @@ export default async function measureScripts(): Promise<Measured[]> {
     await sandbox.close();
     runs.write();
     store.close();
-    rmSync(folder, { recursive: true });
   }
 }
 

@@ -1,9 +1,7 @@
-// Measures searching 100,000 passages by words and meaning, and updating the index for 10,000
-// documents when a workspace opens.
+// Measures searching 100,000 passages by words and meaning, and how long other work has to wait
+// while documents are indexed.
 // npm run bench -- search
 
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import * as sqliteVec from "sqlite-vec";
 import { DocumentStore } from "../main/documents/document-store.ts";
@@ -12,23 +10,13 @@ import { chunkDocument } from "../main/search/chunker.ts";
 import { documentStoreDatasource } from "../main/search/datasources.ts";
 import { SearchService } from "../main/search/search-service.ts";
 import { openDatabase } from "../main/store/sqlite.ts";
-import { type Measured, median, timed } from "./measure.ts";
+import { aText, aWord, compare, fill, longestWait, timed, wait, type Measured } from "./measure.ts";
 
 const PASSAGES = 100_000;
-const DOCUMENTS = 10_000;
 const WIDTH = 384;
-const WORDS =
-  "garden basil water morning letter train ticket window kitchen bread coffee meeting report friday river summer paper music winter market".split(
-    " ",
-  );
 
-export default async function measureSearch(): Promise<Measured[]> {
-  const folder = mkdtempSync(join(tmpdir(), "bench-"));
-  try {
-    return [await measureHybrid(join(folder, "a.db")), ...(await measureOpening(folder))];
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+export default async function measureSearch(folder: string): Promise<Measured[]> {
+  return [await measureHybrid(join(folder, "a.db")), await measureIndexing(folder)];
 }
 
 async function measureHybrid(path: string): Promise<Measured> {
@@ -45,23 +33,19 @@ async function measureHybrid(path: string): Promise<Measured> {
 
   const embed = (texts: string[]) => Promise.resolve(texts.map((text) => aVector(text.length)));
   const service = new SearchService({ indexPath: path, embeddings: { embed } });
-  const floor: number[] = [];
-  const measured: number[] = [];
-  for (let round = 0; round < 20; round++) {
-    const query = `${aWord(round)} number${round * 977}`;
-    const match = query.replace(" ", " OR ");
-    const vector = new Uint8Array(aVector(query.length).buffer);
-    floor.push(await timed(() => [keyword.all(match), near.all(vector)]));
-    measured.push(await timed(() => service.search({ query })));
-  }
+  const aQuery = (round: number) => `${aWord(round)} number${round * 977}`;
+  const measured = await compare(
+    { name: "hybrid search of 100,000 passages", rounds: 20, aim: 1.5 },
+    (round) => {
+      const query = aQuery(round);
+      const vector = new Uint8Array(aVector(query.length).buffer);
+      return timed(() => [keyword.all(query.replace(" ", " OR ")), near.all(vector)]);
+    },
+    (round) => timed(() => service.search({ query: aQuery(round) })),
+  );
   service.close();
   byHand.close();
-  return {
-    name: "hybrid search of 100,000 passages",
-    floorMs: median(floor),
-    ms: median(measured),
-    aim: 1.5,
-  };
+  return measured;
 }
 
 function fillIndex(path: string): void {
@@ -83,64 +67,14 @@ function fillIndex(path: string): void {
   index.close();
 }
 
-async function measureOpening(folder: string): Promise<Measured[]> {
-  const documentsPath = join(folder, "documents.db");
-  const store = new DocumentStore(documentsPath);
-  store.transaction(() => {
-    for (let number = 0; number < DOCUMENTS; number++) {
-      store.create({ type: "note", title: `Note ${number}`, body: aText(number) });
-    }
-  });
-
-  const open = async () => {
-    const service = new SearchService({ indexPath: join(folder, "search.db") });
-    await service.addDatasource(documentStoreDatasource(store));
-    service.close();
-  };
-  const filling = await longestBlock(open);
-  const opening: number[] = [];
-  const reading: number[] = [];
-  for (let round = 0; round < 5; round++) {
-    opening.push(await timed(open));
-    const database = openDatabase(documentsPath);
-    reading.push(await timed(() => database.prepare("SELECT * FROM documents").all()));
-    database.close();
-  }
+async function measureIndexing(folder: string): Promise<Measured> {
+  const store = new DocumentStore(join(folder, "documents.db"));
+  fill(store, 10_000);
+  const service = new SearchService({ indexPath: join(folder, "search.db") });
+  const ms = await longestWait(() => service.addDatasource(documentStoreDatasource(store)));
+  service.close();
   store.close();
-  return [
-    {
-      name: "opening with 10,000 indexed documents",
-      floorMs: median(reading),
-      ms: median(opening),
-      aim: 5,
-    },
-    { name: "longest block while indexing them, of 50 ms", floorMs: 50, ms: filling, aim: 1 },
-  ];
-}
-
-/** The longest time that other work had to wait. */
-async function longestBlock(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let last = performance.now();
-  let running = true;
-  const beat = () => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
-    if (running) setImmediate(beat);
-  };
-  beat();
-  await work();
-  running = false;
-  return longest;
-}
-
-function aWord(number: number): string {
-  return WORDS[number % WORDS.length] ?? "";
-}
-
-function aText(number: number): string {
-  const words = Array.from({ length: 80 }, (_, at) => aWord(number * 13 + at * at));
-  return `${words.join(" ")} number${number}`;
+  return wait("while indexing documents", ms);
 }
 
 function aVector(seed: number): Float32Array {

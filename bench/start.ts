@@ -1,16 +1,11 @@
 // Measures the time from the start of the process until the first screen can be used, compared with
 // the same browser opening a window with one line of text.
 
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { DevTools } from "../main/shell/browser/devtools.ts";
 import { findBrowser } from "../main/shell/browser/find-browser.ts";
 import { browserFlags, prepareBrowserProfile } from "../main/shell/browser/profile.ts";
 import { openApplication, startServer, waitFor } from "../tests/e2e/application.ts";
-import { median, type Measured } from "./measure.ts";
-
-const ROUNDS = 9;
+import { compare, type Measured } from "./measure.ts";
 
 /** When the page last drew something larger, which means that its first screen is complete. */
 const PAINTED_AT = `new Promise((resolve) => {
@@ -19,30 +14,25 @@ const PAINTED_AT = `new Promise((resolve) => {
   ).observe({ type: "largest-contentful-paint", buffered: true });
 })`;
 
-export default async function measureStart(): Promise<Measured[]> {
+export default async function measureStart(folder: string): Promise<Measured[]> {
   await using server = await startServer();
   const first = await openApplication({ environment: server.settings });
   await first.signIn();
   await first.close();
 
-  const floor: number[] = [];
-  const ours: number[] = [];
-  const userData = mkdtempSync(join(tmpdir(), "bench-"));
-  prepareBrowserProfile(userData, "system");
-  for (let round = 0; round < ROUNDS; round++) {
-    floor.push(await blankWindow(userData));
+  prepareBrowserProfile(folder, "system");
+  const firstScreen = async () => {
     const started = Date.now();
-    const app = await openApplication({
+    await using app = await openApplication({
       profile: first.profile,
       environment: server.settings,
       lookAfterMs: 2000,
     });
     await app.page.getByText("Recent notes").waitFor();
-    ours.push((await app.page.evaluate<number>(PAINTED_AT)) - started);
-    await app.close();
-  }
-  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
-  return [{ name: "start to first screen", floorMs: median(floor), ms: median(ours), aim: 1.5 }];
+    return (await app.page.evaluate<number>(PAINTED_AT)) - started;
+  };
+  const options = { name: "start to first screen", rounds: 9, aim: 1.5 };
+  return [await compare(options, () => blankWindow(folder), firstScreen)];
 }
 
 async function blankWindow(userData: string): Promise<number> {

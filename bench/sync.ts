@@ -3,23 +3,18 @@
 // longest time for which either device blocks other work.
 
 import * as Automerge from "@automerge/automerge";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import type { Document } from "../shared/documents.ts";
 import { DocumentStore } from "../main/documents/document-store.ts";
 import { initCrdtDoc } from "../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../main/sync/merging/crdt-shape.ts";
 import { SyncEngine } from "../main/sync/engine/sync-engine.ts";
 import { LogServer, transportTo, VAULT_KEY } from "../tests/stand-ins/sync-devices.ts";
-import { timed, type Measured } from "./measure.ts";
+import { fill, longestWait, timed, wait, type Measured } from "./measure.ts";
 
 const DOCUMENTS = 10_000;
-const LONGEST_WAIT_MS = 50;
 
-export default async function measureSync(): Promise<Measured[]> {
-  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+export default async function measureSync(folder: string): Promise<Measured[]> {
   const server = new LogServer();
   const device = (name: string) => {
     const store = new DocumentStore(join(folder, `${name}.db`));
@@ -34,22 +29,19 @@ export default async function measureSync(): Promise<Measured[]> {
   const here = device("here");
   const there = device("there");
   try {
-    fill(here.store);
+    fill(here.store, DOCUMENTS);
     // Half of it is measured before and half after, so that other work on the machine affects both.
     const documents = here.store.list();
     const before = await timed(() => crdtWorkAlone(documents.slice(DOCUMENTS / 2)));
 
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    await aMoment();
-    const ms = await timed(async () => {
+    const sync = async () => {
       here.engine.start();
       await here.engine.syncNow();
       there.engine.start();
       await there.engine.syncNow();
-    });
-    await aMoment();
-    delay.disable();
+    };
+    let ms = 0;
+    const waitedMs = await longestWait(async () => (ms = await timed(sync)));
     const after = await timed(() => crdtWorkAlone(documents.slice(0, DOCUMENTS / 2)));
     const floorMs = before + after;
     const { lastError } = there.engine.status();
@@ -57,39 +49,14 @@ export default async function measureSync(): Promise<Measured[]> {
       throw new Error(`missing: ${lastError}`);
     return [
       { name: `${DOCUMENTS} documents to a second device`, floorMs, ms, aim: 2 },
-      {
-        name: "longest wait meanwhile, of 50 ms",
-        floorMs: LONGEST_WAIT_MS,
-        ms: delay.max / 1e6,
-        aim: 1,
-      },
+      wait("meanwhile", waitedMs),
     ];
   } finally {
     for (const { store, engine } of [here, there]) {
       engine.close();
       store.close();
     }
-    rmSync(folder, { recursive: true });
   }
-}
-
-/** A wait is the time between two looks at the clock, so one look is needed on each side. */
-function aMoment(): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, 5));
-}
-
-function fill(store: DocumentStore): void {
-  store.transaction(() => {
-    for (let number = 0; number < DOCUMENTS; number++) {
-      store.create({
-        type: number % 3 ? "note" : "todo",
-        title: `Document ${number}`,
-        body: `Line ${number} about the garden and the kitchen.\n\n`.repeat(10),
-        data: { parentId: `folder-${number % 50}`, sortKey: "a0" },
-        tags: ["home"],
-      });
-    }
-  });
 }
 
 function crdtWorkAlone(documents: Document[]): void {

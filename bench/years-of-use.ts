@@ -18,13 +18,11 @@ import {
   YEARS_OF_USE,
   type Amounts,
 } from "../tests/stand-ins/full-workspace.ts";
-import { median, timed, type Measured } from "./measure.ts";
+import { compare, median, startAsking, timed, type Measured } from "./measure.ts";
 
 declare const assistant: AssistantBridge;
 
 const A_FEW_WEEKS: Amounts = { notes: 50, conversations: 50, todos: 50, events: 50 };
-/** Opening a screen takes about one frame, so it has to be measured many times. */
-const ROUNDS = 25;
 const MORE_WAIT_MS = 50;
 
 /** The name of each screen, and an element that is there once it can be used. */
@@ -70,8 +68,10 @@ export default async function measureYearsOfUse(): Promise<Measured[]> {
   const [floorMs, ms] = firstStarts as [number, number];
   const rows: Measured[] = [{ name: "first start with years of documents", floorMs, ms, aim: 1.5 }];
   for (const screen of SCREENS) {
-    const { floorMs, ms } = await openScreen(screen, few, many);
-    rows.push({ name: `opening ${screen.name} after years of use`, floorMs, ms, aim: 2 });
+    // Opening a screen takes about one frame, so it has to be measured many times.
+    const options = { name: `opening ${screen.name} after years of use`, rounds: 25, aim: 2 };
+    const open = (app: OpenApplication) => () => openScreen(screen, app);
+    rows.push(await compare(options, open(few), open(many)));
   }
   const wait = {
     name: "waiting for another's write, of 50 ms more",
@@ -92,45 +92,30 @@ const OPEN_SCREEN = `
   };
 `;
 
-/**
- * The time from the click until the screen is complete and the page is free again. The two profiles
- * are measured alternately, so that other work on the machine affects both.
- */
+/** The time from the click until the screen is complete and the page is free again. */
 async function openScreen(
   screen: (typeof SCREENS)[number],
-  few: OpenApplication,
-  many: OpenApplication,
-): Promise<{ floorMs: number; ms: number }> {
-  const times: [number[], number[]] = [[], []];
-  for (let round = 0; round < ROUNDS; round++) {
-    for (const [index, { page }] of [few, many].entries()) {
-      await page.evaluate(OPEN_SCREEN);
-      await page.evaluate(`openScreen(${JSON.stringify(ELSEWHERE)})`);
-      await page.waitForTimeout(200);
-      times[index]!.push(await page.evaluate<number>(`openScreen(${JSON.stringify(screen)})`));
-    }
-  }
-  return { floorMs: median(times[0]), ms: median(times[1]) };
+  { page }: OpenApplication,
+): Promise<number> {
+  await page.evaluate(OPEN_SCREEN);
+  await page.evaluate(`openScreen(${JSON.stringify(ELSEWHERE)})`);
+  await page.waitForTimeout(200);
+  return page.evaluate<number>(`openScreen(${JSON.stringify(screen)})`);
 }
 
 /** Sends requests all the time while a note is written, with the notebook open. */
 async function longestWait({ page }: OpenApplication): Promise<number> {
   await page.evaluate(`openScreen(${JSON.stringify(SCREENS[0])})`);
   await page.waitForTimeout(1000);
-  return page.evaluate(async () => {
-    const [note] = await assistant.docsList({ type: "note", limit: 1 });
-    const longest: number[] = [];
-    for (let round = 0; round < 7; round++) {
-      let waited = 0;
-      const until = performance.now() + 600;
-      void assistant.docsUpdate(note!.id, { body: `${note!.body} ${round}` });
-      while (performance.now() < until) {
-        const from = performance.now();
-        await assistant.workspaceState();
-        waited = Math.max(waited, performance.now() - from);
-      }
-      longest.push(waited);
-    }
-    return longest.sort((a, b) => a - b)[3]!;
-  });
+  const longest: number[] = [];
+  for (let round = 0; round < 7; round++) {
+    const stop = await page.evaluateHandle(startAsking);
+    await page.evaluate(async (round) => {
+      const [note] = await assistant.docsList({ type: "note", limit: 1 });
+      await assistant.docsUpdate(note!.id, { body: `${note!.body} ${round}` });
+    }, round);
+    await page.waitForTimeout(600);
+    longest.push(await stop.evaluate((stop) => stop()));
+  }
+  return median(longest);
 }

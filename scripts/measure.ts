@@ -1,7 +1,8 @@
 // Runs the benchmarks in bench/, either all or those named. Prints each beside the least time that
 // the same work can take.
 
-import { readdirSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Measured } from "../bench/measure.ts";
 import { openDisplay } from "../tests/stand-ins/display.ts";
@@ -25,9 +26,13 @@ const figure = (size: number, unit = "ms") =>
 console.log(`${"".padEnd(48)}${"measured".padStart(10)}${"floor".padStart(10)}   ratio    aim`);
 for (const file of files) {
   const { default: measure } = (await import(join(FOLDER, file))) as {
-    default: () => Promise<Measured[]>;
+    default: (folder: string) => Promise<Measured[]>;
   };
-  for (const { name, ms, floorMs, aim, unit } of await measure()) {
+  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+  const rows = await measure(folder).finally(() =>
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
+  );
+  for (const { name, ms, floorMs, aim, unit } of rows) {
     const ratio = ms / floorMs;
     const mark = ratio > aim ? "  over" : "";
     console.log(
