@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, type RefObject } from "react";
+import { zoom } from "./zoom.ts";
 
 const SLIDE = "transform 180ms ease";
 
@@ -17,7 +18,7 @@ export function useFlip(token: string, skipId?: string | null): RefObject<HTMLDi
     const origin = container.current?.getBoundingClientRect();
     const placeOf = (row: HTMLElement) => {
       const { x, y } = row.getBoundingClientRect();
-      return { x: x - (origin?.x ?? 0), y: y - (origin?.y ?? 0) };
+      return { x: (x - (origin?.x ?? 0)) / zoom(), y: (y - (origin?.y ?? 0)) / zoom() };
     };
     // All rows are measured before the first one moves, or the page would be laid out for each.
     const measured = rows.map((row) => ({

@@ -2,6 +2,7 @@
 // text differently.
 
 import { mergeText } from "../../shared/text-merge.ts";
+import { zoom } from "../lib/zoom.ts";
 
 export interface Place {
   /** The cursor's place in the markdown, or that of the top edge if the cursor isn't visible. */
@@ -26,7 +27,7 @@ export function placeAfter(at: number, before: string, now: string): number {
  */
 export function keepInPlace(page: Element, offBy: () => number): () => void {
   const scroller = page.parentElement!;
-  const scroll = () => void (scroller.scrollTop += offBy());
+  const scroll = () => void (scroller.scrollTop += offBy() / zoom());
   scroll();
   const observer = new ResizeObserver(scroll);
   observer.observe(page);

@@ -1,5 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer, type Range } from "@tanstack/react-virtual";
 import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from "react";
+import { zoom } from "../lib/zoom.ts";
 
 interface RowsInSightProps<Row> {
   rows: readonly Row[];
@@ -44,9 +45,9 @@ function ManyRows<Row>({
 
   useLayoutEffect(() => {
     if (!room.current || !scroller.current) return;
-    const above = room.current.getBoundingClientRect().top + scroller.current.scrollTop;
-    const next = Math.round(above - scroller.current.getBoundingClientRect().top);
-    setTop(next);
+    const above = room.current.getBoundingClientRect().top;
+    const below = above - scroller.current.getBoundingClientRect().top;
+    setTop(Math.round(below / zoom() + scroller.current.scrollTop));
   }, [scroller, rows, hasScroller]);
 
   // eslint-disable-next-line react-hooks/incompatible-library -- this component is drawn anew on purpose

@@ -4,6 +4,7 @@ import { PairingProgressBar } from "../account/devices/PairingProgressBar.tsx";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { readStored, writeStored } from "../lib/stored.ts";
+import { zoom } from "../lib/zoom.ts";
 import { IconButton } from "../parts/Button.tsx";
 import { Glyph, Sign } from "../parts/Glyph.tsx";
 import { AssistantModelMenu } from "./AssistantModelMenu.tsx";
@@ -44,10 +45,8 @@ function useRailWidth() {
       style.cursor = "col-resize";
       style.userSelect = "none";
 
-      // The pointer's position doesn't depend on the chosen text size, but the width does.
-      const zoom = document.body.currentCSSZoom;
       const onMove = (move: globalThis.PointerEvent) =>
-        resize((window.innerWidth - move.clientX) / zoom);
+        resize((window.innerWidth - move.clientX) / zoom());
       const onRelease = () => {
         window.removeEventListener("pointermove", onMove);
         window.removeEventListener("pointerup", onRelease);

@@ -1,5 +1,6 @@
 import { useCallback, useRef, useState, useSyncExternalStore, type RefCallback } from "react";
 import { useStoredFlag } from "../lib/stored.ts";
+import { zoom } from "../lib/zoom.ts";
 
 const NARROW_ROOM = 640;
 const TIGHT_ROOM = 440;
@@ -43,7 +44,7 @@ let knownWidth: number | undefined;
 
 /** In pixels of the chosen text size. It is kept, because reading it causes a layout. */
 function windowWidth(): number {
-  return (knownWidth ??= window.innerWidth / (document.body.currentCSSZoom || 1));
+  return (knownWidth ??= window.innerWidth / zoom());
 }
 
 function onResize(listener: () => void): () => void {

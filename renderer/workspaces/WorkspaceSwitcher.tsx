@@ -8,6 +8,7 @@ import {
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { useUndoKey } from "../lib/undo.ts";
+import { zoom } from "../lib/zoom.ts";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { keepFocusInside } from "../parts/Dialog.tsx";
 import { Sign, Waiting } from "../parts/Glyph.tsx";
@@ -37,8 +38,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
 
   const open = () => {
     const { bottom, left } = trigger.current!.getBoundingClientRect();
-    const zoom = document.body.currentCSSZoom || 1;
-    setPlace({ top: bottom / zoom + 6, left: left / zoom });
+    setPlace({ top: bottom / zoom() + 6, left: left / zoom() });
     readInvites();
   };
   const close = () => {

@@ -135,6 +135,26 @@ test("one goes on where one was after a change of editor or note, and sees it in
   await expect.poll(() => isInSight("Untitled note")).toBe(true);
 });
 
+test("in large text, too, a note stands where one left it, and a table's menu above the table", async () => {
+  const { app } = shared;
+  const { notes, row, title, text } = await openNotes(app);
+  const lines = Array.from({ length: 60 }, (_, index) => `Line ${index}`).join("\n\n");
+  await addNote(app, "Tall", `${lines}\n\n| a |\n| - |\n| b |\n\n${lines}\n`);
+  await addNote(app, "Other", "short");
+  await app.page.evaluate(() => assistant.setZoomFactor(1.4));
+
+  await row("Tall").click();
+  const table = text.locator("table");
+  await table.getByText("b").click();
+  const place = (await table.boundingBox())!;
+  const menu = (await notes.locator(".zuravu-pm-tablemenu").boundingBox())!;
+  expect(menu.y + menu.height).toBeLessThanOrEqual(place.y);
+  await row("Other").click();
+  await expect.poll(() => title.inputValue()).toBe("Other");
+  await row("Tall").click();
+  await expect.poll(async () => Math.abs((await table.boundingBox())!.y - place.y)).toBeLessThan(2);
+});
+
 test("what is drawn at the top of a note stays as it is, and enter in the title leads below it", async () => {
   const { app } = shared;
   const { row, title, text } = await openNotes(app);

@@ -2,6 +2,7 @@ import type { ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";
 import type { Transaction } from "prosemirror-state";
 import type { EditorView, NodeView } from "prosemirror-view";
+import { zoom } from "../../../lib/zoom.ts";
 import { renderKatex } from "../../render/math.ts";
 import { textAttr } from "../schema.ts";
 import { element, PanelView, type GetPos } from "./panel-view.ts";
@@ -103,7 +104,7 @@ export class MathInlineView implements NodeView {
     // Whatever is outside the page isn't visible.
     const edge = this.#view.dom.getBoundingClientRect().right - 8;
     const beyond = field.getBoundingClientRect().right - edge;
-    if (beyond > 0) field.style.left = `${-beyond}px`;
+    if (beyond > 0) field.style.left = `${-beyond / zoom()}px`;
     field.focus();
     field.select();
   }

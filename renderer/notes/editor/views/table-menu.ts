@@ -12,6 +12,7 @@ import {
   TableMap,
 } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
+import { zoom } from "../../../lib/zoom.ts";
 import { followedBy } from "../commands.ts";
 import { element } from "./panel-view.ts";
 
@@ -73,9 +74,9 @@ function showMenu(view: EditorView): PluginView {
     if (!table) return;
     const hostBox = host.getBoundingClientRect();
     const tableBox = table.getBoundingClientRect();
-    const top = tableBox.top - hostBox.top + host.scrollTop - ABOVE_TABLE_PX;
+    const top = (tableBox.top - hostBox.top) / zoom() + host.scrollTop - ABOVE_TABLE_PX;
     menu.style.top = `${Math.max(MIN_TOP_PX, top)}px`;
-    menu.style.left = `${tableBox.left - hostBox.left + host.scrollLeft}px`;
+    menu.style.left = `${(tableBox.left - hostBox.left) / zoom() + host.scrollLeft}px`;
   };
   update();
   return { update, destroy: () => menu.remove() };
