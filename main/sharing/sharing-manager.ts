@@ -163,7 +163,14 @@ export class SharingManager {
       this.#edit(share, inviteId, { role });
       return;
     }
-    await this.#orNothing({ ...memo, isOwed: true }, () => this.#grantAnew(memo, role));
+    this.#keep({ ...memo, isOwed: true });
+    try {
+      await this.#grantAnew(memo, role);
+    } catch (error) {
+      // There was no change, so there is nothing to complete.
+      this.#forget(inviteId);
+      throw error;
+    }
     this.#edit(share, inviteId, { role });
     this.#forget(inviteId);
   }
@@ -972,17 +979,6 @@ export class SharingManager {
       await this.#grantAnew(memo, role);
       if (share) this.#edit(share, inviteId, { role });
       this.#forget(inviteId);
-    }
-  }
-
-  /** Keeps a memo during a change. If the first step fails, there was no change. */
-  async #orNothing(memo: Memo, firstStep: () => Promise<void>): Promise<void> {
-    this.#keep(memo);
-    try {
-      await firstStep();
-    } catch (error) {
-      this.#forget(memo.inviteId);
-      throw error;
     }
   }
 
