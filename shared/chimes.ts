@@ -64,10 +64,9 @@ export const CHIMES: readonly Chime[] = [
 
 export const DEFAULT_CHIME = "bell";
 
-export function chimeById(id: string, fallbackId: string = DEFAULT_CHIME): Chime {
-  const chime =
-    CHIMES.find((known) => known.id === id) ?? CHIMES.find((known) => known.id === fallbackId);
-  return chime ?? CHIMES[0]!;
+export function chimeById(id: string): Chime {
+  const find = (wanted: string) => CHIMES.find((known) => known.id === wanted);
+  return find(id) ?? find(DEFAULT_CHIME)!;
 }
 
 export function isChimeId(value: unknown): value is string {

@@ -44,14 +44,9 @@ export function endLabel(event: Document): string {
 }
 
 /** The events of the next days, grouped by day. Events that have already begun are listed today. */
-export function homeAgenda(
-  events: readonly Document[],
-  nowMs: number,
-  days = AGENDA_DAYS,
-  limit = AGENDA_LIMIT,
-): AgendaDay[] {
+export function homeAgenda(events: readonly Document[], nowMs: number): AgendaDay[] {
   const today = midnight(nowMs);
-  const until = midnight(nowMs, days);
+  const until = midnight(nowMs, AGENDA_DAYS);
 
   const rows = expandEventRecurrences(events, midnight(nowMs, -1), until)
     .map((event) => ({ event, startMs: startOf(event) }))
@@ -65,7 +60,7 @@ export function homeAgenda(
         Number(isAllDayEvent(b.event.data)) - Number(isAllDayEvent(a.event.data)) ||
         a.event.title.localeCompare(b.event.title),
     )
-    .slice(0, limit);
+    .slice(0, AGENDA_LIMIT);
 
   return [...Map.groupBy(rows, (row) => row.dayMs)].map(([dayMs, dayRows]) => ({
     dayMs,
