@@ -1,5 +1,6 @@
 // The one object through which the page talks to the host.
 
+import { Listeners } from "../shared/listeners.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey, type Channel } from "./channels.ts";
 import { openEnvelope, type IpcEnvelope } from "./envelope.ts";
 import type { BackendEvent } from "./events.ts";
@@ -25,17 +26,12 @@ interface BridgeTransport {
 }
 
 export function createBridgeApi(transport: BridgeTransport): AssistantBridge {
-  const listeners = new Set<(event: BackendEvent) => void>();
-  transport.onEvent((event) => {
-    for (const listener of [...listeners]) listener(event);
-  });
+  const listeners = new Listeners<[event: BackendEvent]>();
+  transport.onEvent(listeners.call);
 
   const api: Record<string, unknown> = {
     setZoomFactor: (factor: number) => transport.setZoomFactor(factor),
-    onEvent(listener: (event: BackendEvent) => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onEvent: listeners.add,
   };
   for (const key of Object.keys(IPC_CHANNELS) as BridgeKey[]) {
     api[key] = async (...args: unknown[]) =>

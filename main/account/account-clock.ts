@@ -1,5 +1,6 @@
 // The server's clock, which all devices of an account share: this computer's may be wrong.
 
+import { Listeners } from "../../shared/listeners.ts";
 import type { AccountContext } from "./context.ts";
 
 /** Smaller differences mean nothing: an answer takes some time, and its date has whole seconds. */
@@ -9,7 +10,8 @@ const LONGEST_ANSWER_MS = 4_000;
 
 export class AccountClock {
   readonly #account: AccountContext;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
+  readonly onChange = this.#listeners.add;
 
   constructor(account: AccountContext) {
     this.#account = account;
@@ -21,11 +23,6 @@ export class AccountClock {
   }
 
   now = (): number => this.#account.now() - this.aheadMs;
-
-  onChange(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  }
 
   compare(date: string | null, sentMs: number): void {
     const { session, now } = this.#account;
@@ -39,6 +36,6 @@ export class AccountClock {
     if (isRight) delete session.clockAheadMs;
     else session.clockAheadMs = measuredMs;
     this.#account.persistSession().catch((error: unknown) => this.#account.onError("clock", error));
-    for (const listener of [...this.#listeners]) listener();
+    this.#listeners.call();
   }
 }

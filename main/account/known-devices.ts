@@ -2,6 +2,7 @@
 // notice when that device has left.
 
 import type { AccountDevices } from "../../shared/account.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { shareNextRun } from "../lib/async.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
@@ -9,7 +10,9 @@ import { ownDeviceIds } from "./kept-keys.ts";
 
 export class KnownDevices implements AccountDevices {
   readonly #account: AccountContext;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
+  readonly onChange = this.#listeners.add;
+  readonly changed = this.#listeners.call;
   #devices: DeviceRow[] = [];
   #accountId: string | undefined;
 
@@ -60,15 +63,6 @@ export class KnownDevices implements AccountDevices {
     } catch (error) {
       onError("remove earlier device", error);
     }
-  }
-
-  onChange(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  }
-
-  changed(): void {
-    for (const listener of [...this.#listeners]) listener();
   }
 
   #listed(): DeviceRow[] {

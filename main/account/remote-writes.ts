@@ -2,18 +2,18 @@
 // before there is an engine, and they stay when the engine is replaced.
 
 import type { DocumentData, RemoteWrites } from "../../shared/documents.ts";
+import { Listeners } from "../../shared/listeners.ts";
 
 export class RemoteWriteFeed implements RemoteWrites {
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
+  readonly onRoundEnd = this.#listeners.add;
   #engine: RemoteWrites | undefined;
   #stop: (() => void) | undefined;
 
   follow(engine: RemoteWrites | undefined): void {
     this.#stop?.();
     this.#engine = engine;
-    this.#stop = engine?.onRoundEnd(() => {
-      for (const listener of [...this.#listeners]) listener();
-    });
+    this.#stop = engine?.onRoundEnd(this.#listeners.call);
   }
 
   dataOfDeleted(documentId: string): DocumentData | undefined {
@@ -22,10 +22,5 @@ export class RemoteWriteFeed implements RemoteWrites {
 
   collectionsOf(documentId: string): string[] {
     return this.#engine?.collectionsOf(documentId) ?? [];
-  }
-
-  onRoundEnd(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
   }
 }

@@ -2,6 +2,7 @@
 // has only one such sign-in at a time; a new one replaces the old one.
 
 import { CONSENT_CANCELLED, type PendingConsent } from "../../shared/account.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { errorText } from "../lib/errors.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import { CONSENT_PAGES, type LandingPage } from "./landing-page.ts";
@@ -37,16 +38,11 @@ interface RunningConsent {
 }
 
 let running: RunningConsent | undefined;
-const listeners = new Set<(pending: PendingConsent | null) => void>();
+const listeners = new Listeners<[pending: PendingConsent | null]>();
+export const onConsentChange = listeners.add;
 
 export function pendingConsent(): PendingConsent | null {
   return running ? { title: running.title } : null;
-}
-
-/** Returns the function that stops listening. */
-export function onConsentChange(listener: (pending: PendingConsent | null) => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
 }
 
 export function cancelConsent(): void {
@@ -135,6 +131,5 @@ export function authorizeViaLoopback<Result>(
 
 function setRunning(consent: RunningConsent | undefined): void {
   running = consent;
-  const pending = pendingConsent();
-  for (const listener of [...listeners]) listener(pending);
+  listeners.call(pendingConsent());
 }

@@ -1,17 +1,18 @@
 // The settings of a workspace, or of the device while no workspace is open. The file is read once.
 // If that fails, there are no settings: with the defaults, the account server would read the chat.
 
+import { Listeners } from "../../shared/listeners.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { defaultSettings, sanitizeSettings } from "../../shared/settings-rules.ts";
 import { SealedFile, type TextCipher } from "../crypto/sealed-file.ts";
 import { setAside } from "../lib/files.ts";
 
-type SettingsListener = (settings: Settings) => void;
-
 export class SettingsStore {
   readonly #file: SealedFile;
   readonly #accountServerUrl: string;
-  readonly #listeners = new Set<SettingsListener>();
+  readonly #listeners = new Listeners<[settings: Settings]>();
+  /** Calls the listener after each update through this store. */
+  readonly onUpdate = this.#listeners.add;
   #stored: unknown;
   #closed = false;
   /** The file was damaged. It has been kept under another name. */
@@ -34,7 +35,7 @@ export class SettingsStore {
     const settings = { ...this.get(), ...this.#sanitize(patch) };
     this.#file.write(JSON.stringify(settings, null, 2));
     this.#stored = settings;
-    for (const listener of [...this.#listeners]) listener(settings);
+    this.#listeners.call(settings);
     return settings;
   }
 
@@ -44,12 +45,6 @@ export class SettingsStore {
    */
   close(): void {
     this.#closed = true;
-  }
-
-  /** Calls the listener after each update through this store. Returns the function that stops it. */
-  onUpdate(listener: SettingsListener): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
   }
 
   #sanitize(raw: unknown): Partial<Settings> {

@@ -2,6 +2,7 @@
 // different object means that something has changed.
 
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../../shared/listeners.ts";
 
 export interface Store<State> {
   getSnapshot: () => State;
@@ -12,19 +13,15 @@ export interface Store<State> {
 
 export function createStore<State>(initial: State): Store<State> {
   let state = initial;
-  const listeners = new Set<() => void>();
+  const listeners = new Listeners();
   return {
     getSnapshot: () => state,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe: listeners.add,
     set(next) {
       const value = typeof next === "function" ? (next as (state: State) => State)(state) : next;
       if (Object.is(value, state)) return;
       state = value;
-      // A copy, because a listener may unsubscribe during the call.
-      for (const listener of [...listeners]) listener();
+      listeners.call();
     },
   };
 }

@@ -3,6 +3,7 @@
 
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { ChangedDocuments, DocumentChange } from "../../../shared/documents.ts";
+import { Listeners } from "../../../shared/listeners.ts";
 import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
 import { runSoon } from "../../lib/clock.ts";
 
@@ -21,7 +22,8 @@ export interface EventHubOptions {
 }
 
 export class EventHub {
-  readonly #listeners = new Set<(event: BackendEvent) => void>();
+  readonly #listeners = new Listeners<[event: BackendEvent]>();
+  readonly onEvent = this.#listeners.add;
   readonly #buffers = new Map<string, BackendEvent[]>();
   readonly #beforeDocsChanged: () => void;
   readonly #readCalendars: () => Promise<boolean>;
@@ -35,11 +37,6 @@ export class EventHub {
     this.#readCalendars = options.readCalendars ?? (async () => false);
   }
 
-  onEvent(listener: (event: BackendEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  }
-
   emit(event: BackendEvent): void {
     this.#buffer(event);
     if (event.type === "docs-changed") {
@@ -49,7 +46,7 @@ export class EventHub {
       const changed = event.changed ?? this.#takeChanged();
       if (changed) event = { ...event, changed };
     }
-    for (const listener of [...this.#listeners]) listener(event);
+    this.#listeners.call(event);
 
     if (event.type === "harness" && event.event.type === "tool-end" && event.event.ok) {
       this.#toolSucceeded(event.event.tool);

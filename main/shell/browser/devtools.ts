@@ -4,9 +4,9 @@
 
 import { spawn, type ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { Listeners } from "../../../shared/listeners.ts";
 
 export type Params = Record<string, unknown>;
-type DevToolsListener = (method: string, params: Params, sessionId?: string) => void;
 
 interface Waiting {
   method: string;
@@ -33,7 +33,8 @@ export class DevTools {
   #toBrowser: Writable;
   #lastId = 0;
   #waiting = new Map<number, Waiting>();
-  #listeners = new Set<DevToolsListener>();
+  readonly #listeners = new Listeners<[method: string, params: Params, sessionId?: string]>();
+  readonly listen = this.#listeners.add;
   #parts: Buffer[] = [];
   #gone = false;
 
@@ -60,11 +61,6 @@ export class DevTools {
       this.#process.once("exit", end);
       this.#process.once("error", () => end(null));
     });
-  }
-
-  listen(listener: DevToolsListener): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
   }
 
   send(method: string, params: Params = {}, sessionId?: string): Promise<Params> {
@@ -101,9 +97,7 @@ export class DevTools {
 
   #dispatch(message: Message): void {
     if (message.id === undefined) {
-      for (const listener of [...this.#listeners]) {
-        listener(message.method ?? "", message.params ?? {}, message.sessionId);
-      }
+      this.#listeners.call(message.method ?? "", message.params ?? {}, message.sessionId);
       return;
     }
     const call = this.#waiting.get(message.id);
