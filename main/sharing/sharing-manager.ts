@@ -788,8 +788,9 @@ export class SharingManager {
         await this.#shutOut(share, inviteId);
         continue;
       }
-      // Either this person has left ("left") or their account was deleted. Or this account had
-      // another key for a while, which has ended all its shares ("revoked").
+      // Either this person has left ("left") or their account was deleted. Or the share has ended
+      // without anybody's wish: this account had another key for a while ("revoked"), or the server
+      // was put back from a backup that knows neither the grant nor the invite.
       const grant = grants.find((one) => one.inviteId === inviteId);
       const hasLeft = grant?.status === "left";
       // The server could name an invite that no device of this account has sent.
@@ -806,7 +807,7 @@ export class SharingManager {
         await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);
       }
       this.#edit(share, inviteId, GONE);
-      if (grant?.status === "revoked") {
+      if (grant ? grant.status === "revoked" : !invite) {
         this.#options.engine.keepMemo(`ended:${collectionId}`, UNREAD);
       }
     }

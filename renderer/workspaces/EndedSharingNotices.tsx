@@ -119,7 +119,7 @@ function endedShareText({ title, email, kind, people, isOwnCopy }: EndedShare): 
 }
 
 function ownEndedText(name: string, emails: readonly string[]): string {
-  return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account has another key now.`;
+  return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account has another key now, or its server was put back from a backup.`;
 }
 
 /** Either side may have ended the sharing, so the text blames nobody. */

@@ -707,6 +707,20 @@ test("a folder that nobody had any more can be shared again after the server was
   await reachesAll(ben, "Beans and peas");
 });
 
+test("both sides hear that a folder is no longer shared when the server was put back from before", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await settle(ada, ben);
+  await server.backUp();
+  await eventually(() => settle(ada, ben));
+  await sharedFolder(ada, [ben]);
+  await server.putBack();
+  await eventually(async () => {
+    await settle(ada, ben);
+    expect(await ada.page.sharesEnded()).toMatchObject([{ people: [{ email: ben.email }] }]);
+    expect(await ben.page.sharesEnded()).toMatchObject([{ email: ada.email }]);
+  });
+});
+
 test("a folder's guest who was invited again stays in when the server was put back and knows only their first invite", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { collectionId } = await sharedFolder(ada, [ben]);
