@@ -2,6 +2,7 @@
 // own, so an interrupted run continues after the last one that reached the disk.
 
 import type { TaskMessage, TaskRecord, TaskStatus } from "../../shared/agent.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
 import type { CallInChat } from "../tools/tool-registry.ts";
 import type { CompactionRecord } from "./types.ts";
@@ -81,11 +82,12 @@ export interface TaskPatch {
   error?: string | null;
 }
 
-export type TaskListener = (change: { taskId: string }) => void;
-
 export class SqliteTaskStore {
   readonly #database: SqlDriver;
-  readonly #listeners = new Set<TaskListener>();
+  // A change is stored by then, so an error in a listener is nothing to whoever has made it.
+  readonly #listeners = new Listeners<[change: { taskId: string }]>(() => {});
+  /** Calls the listener after each change to a conversation has been stored. */
+  readonly onChange = this.#listeners.add;
 
   constructor(database: string | SqlDriver) {
     this.#database = resolveDatabase(database);
@@ -142,7 +144,7 @@ export class SqliteTaskStore {
       this.#database.run`UPDATE tasks SET updated_at = ${at} WHERE id = ${id}`;
       return next;
     });
-    this.#announce(id);
+    this.#listeners.call({ taskId: id });
     return seq;
   }
 
@@ -231,7 +233,7 @@ export class SqliteTaskStore {
           .map((row) => ({ table, row })),
       ),
     );
-    this.#announce(id);
+    this.#listeners.call({ taskId: id });
     return { id, rows };
   }
 
@@ -246,13 +248,7 @@ export class SqliteTaskStore {
         );
       }
     });
-    this.#announce(id);
-  }
-
-  /** Calls the listener after each change to a conversation has been stored. */
-  onChange(listener: TaskListener): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    this.#listeners.call({ taskId: id });
   }
 
   close(): void {
@@ -268,16 +264,6 @@ export class SqliteTaskStore {
   #nextSeq(table: "task_messages" | "task_usage", id: string): number {
     const sql = `SELECT COALESCE(MAX(seq) + 1, 0) FROM ${table} WHERE task_id = ?`;
     return this.#database.column<number>(sql, id)[0]!;
-  }
-
-  #announce(taskId: string): void {
-    for (const listener of [...this.#listeners]) {
-      try {
-        listener({ taskId });
-      } catch {
-        // The change is stored, and an error in one listener is nothing to the others.
-      }
-    }
   }
 }
 

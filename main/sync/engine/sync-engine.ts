@@ -3,6 +3,7 @@
 // Only one sync or reading runs at a time.
 
 import type { Document, DocumentData, RemoteWrites } from "../../../shared/documents.ts";
+import { Listeners } from "../../../shared/listeners.ts";
 import { toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { hkdf } from "../../crypto/keys.ts";
 import { SerialQueue, settledWithin } from "../../lib/async.ts";
@@ -66,7 +67,8 @@ export class SyncEngine implements RemoteWrites {
   readonly #chain = new SerialQueue();
   /** Work for which a sync waits: finding missed edits, and merging stored changes and copies. */
   readonly #ahead = new Set<Promise<unknown>>();
-  readonly #roundListeners = new Set<() => void>();
+  readonly #roundListeners = new Listeners((error) => this.#engine.report("round end", error));
+  readonly onRoundEnd = this.#roundListeners.add;
   #unsubscribe: (() => void) | undefined;
   #cancelRetry: (() => void) | undefined;
   #retryMs = FIRST_RETRY_MS;
@@ -153,11 +155,6 @@ export class SyncEngine implements RemoteWrites {
     const saved = this.#engine.database.readState(docId);
     if (!saved?.isDeleted) return undefined;
     return readSaved(saved.state).data;
-  }
-
-  onRoundEnd(listener: () => void): () => void {
-    this.#roundListeners.add(listener);
-    return () => void this.#roundListeners.delete(listener);
   }
 
   isDeleted(docId: string): boolean {
@@ -437,13 +434,7 @@ export class SyncEngine implements RemoteWrites {
       engine.report("syncNow", error);
       this.#retryLater();
     }
-    for (const listener of [...this.#roundListeners]) {
-      try {
-        listener();
-      } catch (error) {
-        engine.report("round end", error);
-      }
-    }
+    this.#roundListeners.call();
     debug("sync", () => `${engine.logName} ${JSON.stringify(this.status())}`);
     this.#announceStatus();
   }
