@@ -42,7 +42,7 @@ import type {
   DocumentStep,
   StoreSearchHit,
 } from "../shared/documents.ts";
-import type { CapabilityToggle, PluginRow } from "../shared/grants.ts";
+import type { CapabilityToggle, PluginRow, UserAnswer } from "../shared/grants.ts";
 import type { LocalModelRow, Settings } from "../shared/settings.ts";
 import type {
   BlockedSender,
@@ -100,7 +100,7 @@ export interface BridgeCalls {
   mcpDisconnect(id: string): ConnectionInfo[];
   mcpRemove(id: string): ConnectionInfo[];
   mcpPendingCalendars(): PendingCalendar[];
-  grantRespond(id: string, approved: boolean): void;
+  grantRespond(id: string, answer: UserAnswer): void;
   pluginsList(): PluginRow[];
   pluginSetEnabled(id: string, enabled: boolean): PluginRow[];
   pluginSetCapability(input: CapabilityToggle): PluginRow[];

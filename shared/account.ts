@@ -96,8 +96,8 @@ export interface PairingPollState {
 }
 
 /**
- * When one device adds another, the user types on each what the other one shows. The device that is
- * being added shows its code first, and the other one when that was typed.
+ * What a device shows when it adds another one, and what that one shows once the user has typed this
+ * there.
  */
 export interface PairingCodes {
   shown: string;
@@ -143,11 +143,8 @@ export interface VaultKeyRequestHandle {
   expiresAt: string;
 }
 
-/**
- * Another device may have answered first; that is an outcome, not an error. If the key was sent, the
- * user types the code on the device that gets it.
- */
-export type VaultKeyAnswer = { ok: true; code?: string } | { ok: false; message: string };
+/** Another device may have answered first; that is an outcome, not an error. */
+export type VaultKeyAnswer = { ok: true } | { ok: false; message: string };
 
 export interface DeviceInfo {
   id: string;

@@ -63,53 +63,56 @@ async function otherDeviceWarning(account: AccountContext): Promise<string> {
   return `This account is in use on “${latest.name}”, ${active}. Not yours? Press “Cancel”, then “Sign out”.\n\n`;
 }
 
-/** Both devices ask this question. Only somebody who sees both of them can say yes. */
+const IS_YOURS = {
+  title: "Is the other computer yours?",
+  text: "If it isn’t, somebody else could read everything you write.",
+  action: "Yes, it is mine",
+};
+
+/** Asks on the device that sends its key. The user types there what the other one answers. */
 export async function isOwnDevice(
   { options }: AccountContext,
-  expectedCode: string,
-  name = "",
-  signal?: AbortSignal,
+  { shown, expected }: PairingCodes,
+  signal: AbortSignal,
 ): Promise<boolean> {
-  const question = {
-    title: `Is ${name ? `“${name}”` : "the other computer"} yours?`,
-    text: "If it isn’t, somebody else could read everything you write.",
-    expectedCode,
-    action: "Yes, it is mine",
-  };
-  return (await options.confirm?.(question, signal)) ?? true;
+  const text = `${IS_YOURS.text}\n\nType this code there:`;
+  const question = { ...IS_YOURS, text, shownCode: shown, expectedCode: expected };
+  return Boolean((await options.confirm?.(question, signal)) ?? true);
 }
 
 /**
- * Waits for another device's key. Throws unless the user confirms that the device is theirs, and the
- * key comes soon: the computer may have slept, and somebody else may have woken it since.
+ * Waits for another device's key. Meanwhile the user types the code that the other one shows, and
+ * there the one with which this device answers. Throws unless they do, and the key comes soon: the
+ * computer may have slept, and somebody else may have woken it since.
  */
-export async function whileComparing<T>(
-  account: AccountContext,
-  { shown, expected }: PairingCodes,
+export async function whileComparing<T extends object>(
+  { options, now }: AccountContext,
+  answerTo: (code: string) => string,
   coming: Promise<T>,
-  name?: string,
-): Promise<T> {
-  const begin = account.now();
-  const hasCome = new AbortController();
-  const question = {
-    title: "Type this code on the other computer",
-    text: "It then shows another one, for you to type here.",
-    shownCode: shown,
-    action: "OK",
-  };
-  const cancelled = account.options.confirm?.(question, hasCome.signal).then((isSeen) => {
-    if (!isSeen) throw new Error(KEY_CHANGE_CANCELLED);
-    return coming;
-  });
+): Promise<{ received: T; code: string }> {
+  const begin = now();
+  const over = new AbortController();
+  const ask = async (question: ActionRequest) => options.confirm?.(question, over.signal);
+  // The other device may refuse while the user is still being asked.
+  coming.catch(() => over.abort());
   try {
-    const received = await Promise.race([coming, cancelled ?? coming]);
-    hasCome.abort();
-    if (!(await isOwnDevice(account, expected, name))) throw new Error(KEY_CHANGE_CANCELLED);
-    if (account.now() - begin > KEY_LIMIT_MS)
-      throw new Error("The key came too late. Begin again.");
-    return received;
+    for (;;) {
+      const typed = await ask({ ...IS_YOURS, asksForCode: true });
+      if (over.signal.aborted) await coming;
+      if (typeof typed !== "string") throw new Error(KEY_CHANGE_CANCELLED);
+      const goesBack = ask({
+        title: "Type this code on the other computer",
+        text: "Your notes then open here.",
+        shownCode: answerTo(typed),
+        action: "Back",
+      });
+      const received = await Promise.race([coming, goesBack.then(() => undefined)]);
+      if (!received) continue;
+      if (now() - begin > KEY_LIMIT_MS) throw new Error("The key came too late. Begin again.");
+      return { received, code: typed };
+    }
   } finally {
-    hasCome.abort();
+    over.abort();
   }
 }
 

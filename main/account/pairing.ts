@@ -12,11 +12,12 @@ import {
 import { sameServer } from "../../shared/server-address.ts";
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
 import {
+  answeringCode,
   decodePairingInvite,
   encodePairingInvite,
   generatePairingKeyPair,
   generatePairingSecret,
-  pairingCodes,
+  newPairingCode,
   redeemTokenHash,
   redeemTokenOf,
   sealPairingPayload,
@@ -43,6 +44,7 @@ const PAIRING_TIMEOUT_MS = 10 * 60_000;
 
 interface Invite {
   linkSecret: string;
+  code: string;
   keyPair: PairingKeyPair;
   /** The public key for which the code is shown. */
   shownKey?: string;
@@ -53,7 +55,7 @@ interface Join {
   attempt: AbortSignal;
   client: AccountClient;
   redeemToken: string;
-  secret: string;
+  secretFor: (code: string) => string;
   keyPair: PairingKeyPair;
   deviceName: string;
 }
@@ -87,7 +89,7 @@ export class DevicePairing {
     const { pairingId, expiresAt } = await transport.createPairing(
       redeemTokenHash(redeemTokenOf(linkSecret)),
     );
-    this.#invites.set(pairingId, { linkSecret, keyPair });
+    this.#invites.set(pairingId, { linkSecret, keyPair, code: newPairingCode() });
     this.#show({ pairingId, side: "old", phase: "awaiting-redeem" });
     const inviteUrl = encodePairingInvite({
       id: pairingId,
@@ -108,11 +110,11 @@ export class DevicePairing {
       invite.shownKey ??= key;
       requireShownKey(invite.shownKey, key);
     }
-    const codes = key && pairingCodes(secretWith(invite, key), pairingId, key);
+    const expected = key && answeringCode(secretWith(invite, key), pairingId, key);
     return {
       status,
       ...(deviceName && { deviceName }),
-      ...(codes && { codes: { expected: codes.ofNew, shown: codes.ofSender } }),
+      ...(expected && { codes: { shown: invite.code, expected } }),
     };
   }
 
@@ -175,11 +177,11 @@ export class DevicePairing {
     const attempt = this.#account.beginAttempt();
     const client = new AccountClient(this.#account.serverUrl(), attempt);
     const keyPair = generatePairingKeyPair();
-    const secret = secretBetween(keyPair, publicKeyB64, linkSecret);
+    const secretFor = (code: string) => secretBetween(keyPair, publicKeyB64, code, linkSecret);
     const redeemToken = redeemTokenOf(linkSecret);
     const newDevicePublicKey = keyPair.publicKeyB64;
     await client.redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
-    this.#join = { pairingId, attempt, client, redeemToken, secret, keyPair, deviceName };
+    this.#join = { pairingId, attempt, client, redeemToken, secretFor, keyPair, deviceName };
     this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
     return { pairingId };
   }
@@ -191,16 +193,16 @@ export class DevicePairing {
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
       // The link may have come from somebody else.
-      const { ofNew, ofSender } = pairingCodes(join.secret, pairingId, join.keyPair.publicKeyB64);
-      const { sealedPayload, enrollmentGrant } = await whileComparing(
+      const { secretFor, keyPair } = join;
+      const { received: approval, code } = await whileComparing(
         this.#account,
-        { shown: ofNew, expected: ofSender },
+        (shown) => answeringCode(secretFor(shown), pairingId, keyPair.publicKeyB64),
         this.#approvalOf(join),
       );
-      const received = unsealPairingPayload(sealedPayload, join.keyPair, join.secret);
+      const received = unsealPairingPayload(approval.sealedPayload, keyPair, secretFor(code));
       this.#account.usedLast = received.usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
-      const joined = await this.#enrol(join, enrollmentGrant, received);
+      const joined = await this.#enrol(join, approval.enrollmentGrant, received);
       this.#join = undefined;
       this.#show({ pairingId, side: "new", phase: "bootstrapping" });
       const copying = this.#account.whileCopying(() => this.#firstCopy());
@@ -345,8 +347,8 @@ export class DevicePairing {
   }
 }
 
-const secretWith = ({ keyPair, linkSecret }: Invite, theirKey: string) =>
-  secretBetween(keyPair, theirKey, linkSecret);
+const secretWith = ({ keyPair, linkSecret, code }: Invite, theirKey: string) =>
+  secretBetween(keyPair, theirKey, code, linkSecret);
 
 /** Throws if this isn't the public key whose code the user has compared. */
 export function requireShownKey(shown: string | undefined, key: string): void {

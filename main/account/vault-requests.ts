@@ -1,22 +1,18 @@
 // A signed-in device asks the account's other devices for the vault key, and any device with the
 // key can answer. A device with another key can also ask, to replace its own. Anybody who can sign
-// in to the account may ask or answer, and all messages go over the server. So both devices show a
-// code, and both users say whether the other device is theirs.
+// in to the account may ask or answer, and all messages go over the server. So the user types on each
+// of the two devices a code that the other one shows.
 //
-// The code is made from the public keys of both devices. Somebody in between could search for keys
-// that give the same code on both. To prevent this, the asking device first sends only a hash of
-// its key, then gets the other device's key, and only then sends its own key in a second request.
+// The asking device first sends only a hash of its public key, then gets that of the other device, and
+// only then sends its own in a second request. So nobody in between can choose keys that fit theirs.
 
+import { KEY_CHANGE_CANCELLED, type VaultKeyRequestHandle } from "../../shared/account.ts";
 import {
-  KEY_CHANGE_CANCELLED,
-  type VaultKeyAnswer,
-  type VaultKeyRequestHandle,
-} from "../../shared/account.ts";
-import {
+  answeringCode,
   generatePairingKeyPair,
   isCommitment,
   commitmentTo,
-  pairingCodes,
+  newPairingCode,
   sealPairingPayload,
   secretBetween,
   unsealPairingPayload,
@@ -119,7 +115,6 @@ export class VaultKeyRequests {
   async #receive(keyPair: PairingKeyPair): Promise<ReceivedKey> {
     const account = this.#account;
     const { sealedPayload: theirKey, approvedByDevice: sender = "" } = await this.#answer();
-    const secret = secretBetween(keyPair, theirKey);
     const request = account.keyRequest!;
     // The user may have taken another way meanwhile, and must not be asked about two computers.
     const checkRequest = () => {
@@ -129,14 +124,14 @@ export class VaultKeyRequests {
     checkRequest();
     request.id = requestId;
 
-    await account.devices.refresh();
+    const secretFor = (code: string) => secretBetween(keyPair, theirKey, code);
+    const { received, code } = await whileComparing(
+      account,
+      (shown) => answeringCode(secretFor(shown), theirKey, keyPair.publicKeyB64),
+      this.#answer(),
+    );
     checkRequest();
-    const name = account.devices.nameOf(sender);
-    const { ofNew, ofSender } = pairingCodes(secret, theirKey, keyPair.publicKeyB64);
-    const codes = { shown: ofNew, expected: ofSender };
-    const { sealedPayload } = await whileComparing(account, codes, this.#answer(), name);
-    checkRequest();
-    return { ...unsealPairingPayload(sealedPayload, keyPair, secret), sender };
+    return { ...unsealPairingPayload(received.sealedPayload, keyPair, secretFor(code)), sender };
   }
 
   async #answer(): Promise<{ sealedPayload: string; approvedByDevice?: string }> {
@@ -192,7 +187,7 @@ export class VaultKeyRequests {
     return requests.filter(({ publicKey }) => isCommitment(publicKey));
   }
 
-  async approveVaultKeyRequest(requestId: string): Promise<VaultKeyAnswer> {
+  async approveVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
     const account = this.#account;
     const { session, onError, now, timers } = account;
     const transport = account.requireTransport();
@@ -200,7 +195,7 @@ export class VaultKeyRequests {
     const waiting = await this.listVaultKeyRequests();
     const request = waiting.find(({ id }) => id === requestId);
     if (!request) return refusal("That request is no longer waiting.");
-    const { deviceId, deviceName, publicKey: commitment } = request;
+    const { deviceId, publicKey: commitment } = request;
     await askBeforeUsingKey(account, session.vaultKeyHex);
     // A device that sends its key must not replace it too, or two devices could just swap theirs.
     withdrawKeyRequest(account);
@@ -214,17 +209,18 @@ export class VaultKeyRequests {
     };
     const wait = { pollMs: POLL_MS / 2, timeoutMs: SHOWN_KEY_TIMEOUT_MS, now, timers };
     const shown = await pollUntil(findKey, { ...wait, isStopped: () => account.isClosed });
-    const ended = refusal(`“${deviceName}” no longer asks for the key.`);
+    const ended = refusal("That computer no longer asks for the key.");
     if (!shown) return ended;
 
-    const secret = secretBetween(keyPair, shown.publicKey);
-    const { ofNew, ofSender } = pairingCodes(secret, keyPair.publicKeyB64, shown.publicKey);
+    const code = newPairingCode();
+    const secret = secretBetween(keyPair, shown.publicKey, code);
+    const expected = answeringCode(secret, keyPair.publicKeyB64, shown.publicKey);
     const asking = new AbortController();
     const end = () => asking.abort();
     const isGone = async () => ((await findKey()) ? undefined : true);
     const isStopped = () => account.isClosed || asking.signal.aborted;
     void pollUntil(isGone, { ...wait, timeoutMs: REQUEST_TIMEOUT_MS, isStopped }).then(end, end);
-    const isTheirs = await isOwnDevice(account, ofNew, deviceName, asking.signal);
+    const isTheirs = await isOwnDevice(account, { shown: code, expected }, asking.signal);
     if (asking.signal.aborted) return ended;
     end();
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
@@ -244,7 +240,7 @@ export class VaultKeyRequests {
     this.#copies
       .serveNextRelayRequest(isFromThem, { pollMs: POLL_MS, timeoutMs: REQUEST_TIMEOUT_MS })
       .catch((error: unknown) => onError("vault-key hand-off serve", error));
-    return { ok: true, code: ofSender };
+    return answer;
   }
 
   denyVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {

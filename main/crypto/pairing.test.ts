@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { toBase64, toBase64Url, utf8Encode } from "./encodings.ts";
 import {
+  answeringCode,
   decodePairingInvite,
   decodePairingPublicKey,
   encodePairingInvite,
   generatePairingKeyPair,
   generatePairingSecret,
-  pairingCodes,
   isAcceptableServerUrl,
   redeemTokenHash,
   redeemTokenOf,
@@ -19,15 +19,20 @@ const vaultKeyHex = "0f".repeat(32);
 
 test("the vault key opens on the device it was sealed for, and only from one that knows the secret", () => {
   const [joining, sending, other] = [1, 2, 3].map(() => generatePairingKeyPair());
-  const secret = secretBetween(sending!, joining!.publicKeyB64);
+  const secret = secretBetween(sending!, joining!.publicKeyB64, "123456");
   const sealed = sealPairingPayload({ vaultKeyHex }, joining!.publicKeyB64, secret);
-  const known = secretBetween(joining!, sending!.publicKeyB64);
+  const known = secretBetween(joining!, sending!.publicKeyB64, "123456");
   expect(unsealPairingPayload(sealed, joining!, known)).toEqual({ v: 1, vaultKeyHex });
 
   const refusal = "did not come from the computer that you confirmed";
   expect(() => unsealPairingPayload(sealed, other!, known)).toThrow(refusal);
-  const foreign = secretBetween(joining!, other!.publicKeyB64);
-  expect(() => unsealPairingPayload(sealed, joining!, foreign)).toThrow(refusal);
+  for (const [sender, code] of [
+    [other!, "123456"],
+    [sending!, "123457"],
+  ] as const) {
+    const foreign = secretBetween(joining!, sender.publicKeyB64, code);
+    expect(() => unsealPairingPayload(sealed, joining!, foreign)).toThrow(refusal);
+  }
 });
 
 test("only a whole vault key is taken", () => {
@@ -45,12 +50,7 @@ test("codes and tokens never change, or two versions could not pair", () => {
   expect(redeemTokenHash(secret)).toMatchInlineSnapshot(
     `"b067fce582f3127271a2214cf078d4320c5f352cb8993b6afb0340864bbb9450"`,
   );
-  expect(pairingCodes(secret, "pairing", key)).toMatchInlineSnapshot(`
-    {
-      "ofNew": "058594",
-      "ofSender": "633741",
-    }
-  `);
+  expect(answeringCode(secret, "pairing", key)).toMatchInlineSnapshot(`"058594"`);
   expect(redeemTokenOf(secret)).not.toContain(secret);
   const pair = generatePairingKeyPair();
   expect(pair.publicKeyB64).toHaveLength(60);

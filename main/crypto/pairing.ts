@@ -1,9 +1,10 @@
 // Hands the vault key to another device, in a box that only the receiver can open and only the
-// sender can have made. Both know a secret that follows from their two key pairs and, if there is
-// one, from a link. The server passes on public keys and could replace them with its own. The codes on
-// the two screens would then be wrong, so people type each of them on the other device.
+// sender can have made. Both know a secret that follows from their two key pairs, from a link if there
+// is one, and from six digits that the sender shows and the user types on the new device. That one
+// shows six digits, too, which follow from the secret. The server passes on public keys and could
+// replace them with its own, but then these digits are wrong, and the sender sends nothing.
 
-import { createHash, hkdfSync, randomBytes } from "node:crypto";
+import { createHash, hkdfSync, randomBytes, randomInt } from "node:crypto";
 import {
   fromBase64,
   fromBase64Url,
@@ -17,6 +18,7 @@ import { generateSharingKeyPair, SPKI_X25519_PREFIX, X25519_KEY_BYTES } from "./
 import { sharedSecret, unwrapKey, wrapKeyForRecipient } from "./sealed-box.ts";
 
 const SECRET_BYTES = 32;
+const CODES = 1_000_000;
 const PAIRING_VERSION = 1;
 const PAIRING_INVITE_PREFIX = "velmora://pair#";
 const SEAL_LABEL = utf8Encode("assistant/pairing/seal/v2");
@@ -94,14 +96,19 @@ export function decodePairingPublicKey(text: string): Uint8Array {
   return bytes.slice(SPKI_X25519_PREFIX.length);
 }
 
-/** Without one of the two private keys, nobody can work this out, even if they have seen the link. */
+/**
+ * Without one of the two private keys, nobody can work this out, even if they have seen the link.
+ * Somebody who has come in between has a secret with each device, but doesn't know the code that the
+ * sending one shows.
+ */
 export function secretBetween(
   { privateKey }: PairingKeyPair,
   theirPublicKeyB64: string,
+  code: string,
   linkSecret = "",
 ): string {
   const shared = sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64));
-  return toBase64Url(joinBytes(shared, fromBase64Url(linkSecret)));
+  return toBase64Url(joinBytes(shared, utf8Encode(code), fromBase64Url(linkSecret)));
 }
 
 /**
@@ -161,23 +168,26 @@ export function unsealPairingPayload(
   };
 }
 
+/** Six digits that the sending device shows. Nobody else knows them before the user types them. */
+export function newPairingCode(): string {
+  return sixDigits(randomInt(CODES));
+}
+
 /**
- * The six digits that each of the two devices shows. Without a link, the sender's public key takes
- * the place of the id.
+ * The six digits with which the new device answers. Without a link, the sender's public key takes the
+ * place of the id.
  */
-export function pairingCodes(
+export function answeringCode(
   secret: string,
   pairingId: string,
   newDevicePublicKeyB64: string,
-): { ofNew: string; ofSender: string } {
+): string {
   const info = utf8Encode(`${pairingId}|${newDevicePublicKeyB64}`);
   const bytes = hkdfSync("sha256", fromBase64Url(secret), CONFIRMATION_SALT, info, 32);
-  const codeAt = (offset: number) => {
-    const code = new DataView(bytes).getBigUint64(offset) % 1_000_000n;
-    return code.toString().padStart(6, "0");
-  };
-  return { ofNew: codeAt(0), ofSender: codeAt(8) };
+  return sixDigits(new DataView(bytes).getBigUint64(0) % BigInt(CODES));
 }
+
+const sixDigits = (code: number | bigint) => code.toString().padStart(6, "0");
 
 export function encodePairingInvite(invite: PairingInvite): string {
   const { id, secret: s, publicKeyB64: k, serverUrl: u } = invite;

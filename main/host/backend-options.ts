@@ -109,18 +109,11 @@ export async function askInBox(
   question: UserQuestion,
 ): Promise<boolean> {
   if ("title" in question) {
-    const { title, deeds = [], text, shownCode, expectedCode, action } = question;
-    const detail = [...deeds.map(inOneLine), text];
-    if (shownCode) detail.push(shownCode);
-    // Nothing can be typed here, so the user compares the code.
-    if (expectedCode) detail.push(`Say yes only if the other one shows ${expectedCode}.`);
-    return (
-      (await shell.dialogs.ask({
-        message: title,
-        detail: detail.join(" "),
-        buttons: [action, "Cancel"],
-      })) === 0
-    );
+    const { title, deeds = [], text, shownCode, asksForCode, action } = question;
+    // A code can only be typed in the window.
+    if (shownCode || asksForCode) return false;
+    const detail = [...deeds.map(inOneLine), text].join(" ");
+    return (await shell.dialogs.ask({ message: title, detail, buttons: [action, "Cancel"] })) === 0;
   }
   const { scriptName, description, expansions, isFromOthers } = question;
   const button = await shell.dialogs.ask({

@@ -4,6 +4,7 @@
 import { readWebPicture } from "./web-picture.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
 import type { SignOutOutcome } from "../../shared/account.ts";
+import type { UserAnswer } from "../../shared/grants.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
 import type { GoogleSignIn } from "../connections/google-identity.ts";
@@ -29,7 +30,7 @@ interface RequestTargets {
   updater: Updater;
   previewChime(id: string): void;
   accountChanged(): void;
-  answerQuestion(id: string, approved: boolean): void;
+  answerQuestion(id: string, answer: UserAnswer): void;
 }
 
 /** The two about the appearance are answered in appearance.ts. */
@@ -106,7 +107,7 @@ function handlersFor(
     pluginSetCapability: (input) => backend().extensions.pluginSetCapability(input),
     pluginRollback: (id, version) => backend().extensions.pluginRollback(id, version),
     pluginUninstall: (id) => backend().extensions.pluginUninstall(id),
-    grantRespond: (id, approved) => targets.answerQuestion(id, approved),
+    grantRespond: (id, answer) => targets.answerQuestion(id, answer),
 
     docsList: (query) => backend().documents.list(query),
     docsCreate: (input) =>

@@ -133,7 +133,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     for (const waiting of questions()) waiting.askAgain();
   };
   const accountManager = new AccountManager({
-    confirm: (question, signal) => accountQuestions.ask(question, signal),
+    confirm: (question, signal) => accountQuestions.answerTo(question, signal),
     onKey: () => accountQuestions.withdrawAll(),
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
@@ -223,8 +223,8 @@ export async function startHost(options: HostOptions): Promise<void> {
     updater,
     previewChime: (id) => void chimes.previewChime(id),
     accountChanged,
-    answerQuestion(id, approved) {
-      for (const waiting of questions()) waiting.respond(id, approved);
+    answerQuestion(id, answer) {
+      for (const waiting of questions()) waiting.respond(id, answer);
     },
   });
   registerAppearanceIpc(shell, profile);

@@ -1,6 +1,7 @@
 import { useState } from "react";
+import type { UserAnswer } from "../../shared/grants.ts";
 import { ConfirmationCode, ConfirmationField } from "../account/devices/ConfirmationCode.tsx";
-import { Button, CancelOrSubmit } from "../parts/Button.tsx";
+import { AgreeButton, CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { Deeds } from "./Deeds.tsx";
 import { GrantListDialog } from "./GrantListDialog.tsx";
@@ -10,32 +11,37 @@ import type { GrantRequests } from "./use-grant-requests.ts";
 /** Shows what only the user can answer. Questions about rights can only be closed by a button. */
 export function QuestionDialog(grants: GrantRequests) {
   const { asked, busy } = grants;
-  const [isRightCode, setRightCode] = useState(false);
+  const [typed, setTyped] = useState("");
   if (asked.length > 1) return <GrantListDialog {...grants} />;
   const request = asked[0]!.request;
-  const decide = (approved: boolean) => grants.decide(() => approved);
+  const decide = (answer: UserAnswer) => grants.decide(() => answer);
   if (!("title" in request)) {
     return <GrantReviewDialog request={request} busy={busy} onDecide={decide} />;
   }
-  const { shownCode, expectedCode } = request;
+  const { shownCode, expectedCode, asksForCode } = request;
+  const hasField = asksForCode ?? !!expectedCode;
+  const hasOnlyCode = !!shownCode && !hasField;
   const cancel = () => decide(false);
   return (
     <Dialog
       title={request.title}
       onClose={cancel}
-      onSubmit={shownCode ? undefined : () => decide(true)}
+      onSubmit={hasOnlyCode ? undefined : () => decide(typed || true)}
       busy={busy}
       staysOnPress
+      alone={hasField || hasOnlyCode}
       wide={request.deeds?.some(({ changes }) => changes)}
       foot={
-        shownCode ? (
-          <Button onClick={cancel}>Cancel</Button>
+        hasOnlyCode ? (
+          <AgreeButton look="plain" onClick={cancel}>
+            {request.action}
+          </AgreeButton>
         ) : (
           <CancelOrSubmit
             look={request.isLoss ? "danger" : "primary"}
             busy={busy}
-            disabled={!!expectedCode && !isRightCode}
-            agrees={!expectedCode}
+            disabled={hasField && !typed}
+            agrees={!hasField}
             onCancel={cancel}
           >
             {request.action}
@@ -48,7 +54,7 @@ export function QuestionDialog(grants: GrantRequests) {
         <p key={paragraph}>{paragraph}</p>
       ))}
       {shownCode && <ConfirmationCode code={shownCode} />}
-      {expectedCode && <ConfirmationField expected={expectedCode} onTyped={setRightCode} />}
+      {hasField && <ConfirmationField expected={expectedCode} onTyped={setTyped} />}
     </Dialog>
   );
 }

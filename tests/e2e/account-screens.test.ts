@@ -162,7 +162,7 @@ test("what has run out can be asked for again, and a booked deletion be called o
   const invite = await inviteDevice(laptop);
   await using desk = await openApplication({ environment });
   await takeUp(desk, invite);
-  await laptop.page.getByLabel("Type the code that the other computer shows").waitFor();
+  await typeCode(desk.page, laptop.page, "Yes, it is mine");
   server.pass(1);
   await typeCode(laptop.page, desk.page, "Approve");
   await laptop.page.getByText("This invite expired. Start a new one.").waitFor();

@@ -28,17 +28,17 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   await expectNoBarriers(first.page);
 
   await takeUp(second, invite);
-  const code = second.page.getByLabel("Confirmation code");
+  const code = first.page.getByLabel("Confirmation code");
   expect(await code.textContent()).toMatch(/^\d{3} \d{3}$/);
   await expectNoBarriers(second.page);
-  const field = first.page.getByLabel("Type the code that the other computer shows");
+  const field = first.page.getByLabel("Type the code from the coloured box on the other computer");
   await field.fill("123");
   await expectNoBarriers(first.page);
   await field.fill("123 45x");
   expect(await first.page.getByRole("button", { name: "Approve" }).isDisabled()).toBe(true);
 
-  await typeCode(first.page, second.page, "Approve");
   await typeCode(second.page, first.page, "Yes, it is mine");
+  await typeCode(first.page, second.page, "Approve");
   await first.page.getByText("can now decrypt and sync your data").waitFor();
   await second.page.getByText("Packing list").first().waitFor();
   await second.page.getByText("✅ This device is linked").waitFor();
@@ -83,15 +83,15 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   const lost = await inviteDevice(first);
   await second.page.getByLabel("Pairing link").fill(lost);
   await press(second.page, "Link this device");
-  await second.page.getByLabel("Confirmation code").waitFor();
+  await second.page.getByText("Is the other computer yours?").waitFor();
   second.process.kill("SIGTERM");
   await press(first.page, "Deny");
   await press(first.page, "Close");
 
   second = await computers.reopenSecond();
   await takeUp(second, await inviteDevice(first));
-  await typeCode(first.page, second.page, "Approve");
   await typeCode(second.page, first.page, "Yes, it is mine");
+  await typeCode(first.page, second.page, "Approve");
   await second.page.getByText("Packing list").first().waitFor();
 });
 

@@ -254,15 +254,14 @@ export async function signInBoth(laptop: OpenApplication, desktop: OpenApplicati
 /** Sends the key to a computer that has signed in and asks for it. */
 export async function handKeyOver(from: OpenApplication, to: OpenApplication): Promise<void> {
   await from.page.getByRole("button", { name: "Send the key" }).click();
-  await typeCode(from.page, to.page, "Yes, it is mine");
   await typeCode(to.page, from.page, "Yes, it is mine");
-  await from.page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+  await typeCode(from.page, to.page, "Yes, it is mine");
 }
 
 /** Types the code that the other computer shows, and presses the button. */
 export async function typeCode(page: Page, other: Page, button: string): Promise<void> {
   const code = await other.getByLabel("Confirmation code").textContent();
-  await page.getByLabel("Type the code that the other computer shows").fill(code!);
+  await page.getByLabel("Type the code from the coloured box on the other computer").fill(code!);
   await page.getByRole("button", { name: button, exact: true }).click();
 }
 

@@ -34,9 +34,12 @@ test("a computer that nobody signed in on joins by a link", async () => {
   );
   const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
   const { codes } = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
-  const approved = first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
-  await second.page.getByLabel("Type the code that the other computer shows").fill(codes!.shown);
+  const field = second.page.getByLabel("Type the code from the coloured box on the other computer");
+  await field.fill(codes!.shown);
   await second.page.getByRole("button", { name: "Yes, it is mine" }).click();
+  const answer = second.page.getByLabel("Confirmation code");
+  expect((await answer.textContent())!.replace(" ", "")).toBe(codes!.expected);
+  const approved = first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
   expect((await approved).served).toBe(true);
   expect((await joined).docs).toBeGreaterThan(0);
   const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));

@@ -9,7 +9,6 @@ import {
   commitmentTo,
   decodePairingInvite,
   generatePairingKeyPair,
-  pairingCodes,
   sealPairingPayload,
   secretBetween,
 } from "../../main/crypto/pairing.ts";
@@ -70,7 +69,7 @@ for (const withKey of [true, false]) {
     const sent = stranger.page.vaultRequestApprove(requestId);
     await expect(ada.page.vaultRequestAwait()).rejects.toThrow("Nothing was changed.");
     await sent;
-    expect(lastQuestion(ada)!.message).toBe("Is “stranger is yours. Press yes” yours?");
+    expect(lastQuestion(ada)!.message).toBe("Is the other computer yours?");
     expect((await ada.page.accountStatus()).vaultReady).toBe(withKey);
     if (!withKey) return;
 
@@ -81,55 +80,43 @@ for (const withKey of [true, false]) {
   });
 }
 
-test("each computer asks for the code of the other, and for a wrong one when the server puts its key between them", async () => {
+test("a computer with which the server has another key than the laptop answers with a wrong code, and gets nothing", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { withKey: false });
-  const codeIn = (message: string, { shell }: Device) => {
-    const question = shell.questions.findLast((asked) => asked.message === message);
-    return /\d{6}/.exec(question!.detail!)![0];
-  };
-  const shownOnDesk = () => codeIn("Type this code on the other computer", desk);
-
-  const honest = await desk.page.vaultRequestAsk();
-  const taken = desk.page.vaultRequestAwait();
-  const sent = await laptop.page.vaultRequestApprove(honest.requestId);
-  await taken;
-  expect(codeIn("Is “desk” yours?", laptop)).toBe(shownOnDesk());
-  expect(sent).toEqual({ ok: true, code: codeIn("Is “laptop” yours?", desk) });
-
   const between = generatePairingKeyPair();
-  const { requestId } = await desk.page.vaultRequestAsk(true);
+  const { requestId } = await desk.page.vaultRequestAsk();
   const replace = "UPDATE vault_requests SET public_key = ? WHERE status = 'pending' AND id";
   onServer(`${replace} = ?`, commitmentTo(between.publicKeyB64), requestId);
-  laptop.shell.answers.button = 1;
-  const refused = laptop.page.vaultRequestApprove(requestId);
+  const sent = laptop.page.vaultRequestApprove(requestId);
   await eventually(() => {
     expect(onServer(`${replace} <> ?`, between.publicKeyB64, requestId)).toBe(1);
   });
-  await refused;
-  await expect(desk.page.vaultRequestAwait()).rejects.toThrow();
-  expect(codeIn("Is “desk” yours?", laptop)).not.toBe(shownOnDesk());
+
+  const asked = ({ window }: Device) =>
+    window.received.flatMap((event) => (event.type === "grant-request" ? [event] : []));
+  const shownBy = (device: Device) =>
+    asked(device).flatMap(({ request }) => ("title" in request && request.shownCode) || []);
+  await eventually(() => expect(shownBy(desk)).toHaveLength(1));
+  const [{ id, request } = expect.fail()] = asked(laptop);
+  expect(request).not.toMatchObject({ expectedCode: shownBy(desk)[0] });
+  await laptop.page.grantRespond(id, false);
+  await sent;
+  await expect(desk.page.vaultRequestAwait()).rejects.toThrow("declined to send the key");
 });
 
 test("whoever has seen a link can't hand over a key of their own, or ask for that of the account", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { signedIn: false });
   const { pairingId, inviteUrl } = await laptop.page.pairingStart();
-  const { secret, publicKeyB64 } = decodePairingInvite(inviteUrl);
+  const { secret } = decodePairingInvite(inviteUrl);
   await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: "desk" });
-  const polled = await laptop.page.pairingPoll(pairingId);
+  await laptop.page.pairingPoll(pairingId);
 
   const { transport } = await server.signIn(email);
   const { newDevicePublicKey } = await transport.getPairing(pairingId);
   const between = generatePairingKeyPair();
-  const known = [publicKeyB64, newDevicePublicKey!].flatMap((key) =>
-    Object.values(
-      pairingCodes(secretBetween(between, key, secret), pairingId, newDevicePublicKey!),
-    ),
-  );
-  for (const code of Object.values(polled.codes!)) expect(known).not.toContain(code);
   const own = { vaultKeyHex: "0f".repeat(32) };
-  const ownSecret = secretBetween(between, newDevicePublicKey!, secret);
+  const ownSecret = secretBetween(between, newDevicePublicKey!, "123456", secret);
   const sealed = sealPairingPayload(own, newDevicePublicKey!, ownSecret);
   await transport.approvePairing(pairingId, sealed);
   await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("did not come from the computer");
@@ -147,10 +134,12 @@ test("a link from somebody else shows them nothing unless the user says that the
   knowsNobody(laptop);
   const { pairingId, inviteUrl } = await stranger.page.pairingStart();
   await laptop.page.pairingRedeem({ invite: inviteUrl, deviceName: "laptop" });
-  const joined = laptop.page.pairingAwait(pairingId);
+  const joined = expect(laptop.page.pairingAwait(pairingId)).rejects.toThrow(
+    "Nothing was changed.",
+  );
   await stranger.page.pairingPoll(pairingId);
   stranger.page.pairingApprove(pairingId).catch(() => {});
-  await expect(joined).rejects.toThrow("Nothing was changed.");
+  await joined;
   expect(lastQuestion(laptop)!.message).toBe("Is the other computer yours?");
   expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
 });

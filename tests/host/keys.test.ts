@@ -5,9 +5,19 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import {
+  afterAll,
+  afterEach,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from "vitest";
 import type { AccountSession } from "../../main/account/types.ts";
 import { fromHex } from "../../main/crypto/encodings.ts";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 import {
   generateWorkspaceKey,
   wrapWorkspaceKey,
@@ -632,15 +642,22 @@ test("a workspace that was shared after a fresh start stays shared when the olde
     const [entry] = await older.page.sharedWorkspaceReconcile();
     expect(entry!.shared).toMatchObject({ status: "unshared" });
   });
-  const { ask } = older.shell.dialogs;
-  const yes = Promise.withResolvers<void>();
-  older.shell.dialogs.ask = async (question) => (await yes.promise, ask(question));
+  const isShared = Promise.withResolvers<void>();
+  const { pollVaultKeyRequest: poll } = SyncTransport.prototype;
+  const polls = vi.spyOn(SyncTransport.prototype, "pollVaultKeyRequest");
+  polls.mockImplementation(async function (this: SyncTransport, id) {
+    const answer = await poll.call(this, id);
+    // The first answer is only the other computer's public key.
+    if (answer.sealedPayload && answer.sealedPayload.length > 60) await isShared.promise;
+    return answer;
+  });
+  onTestFinished(() => polls.mockRestore());
   await older.page.vaultRequestAsk(true);
   const taken = older.page.vaultRequestAwait();
   await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
   // The key is on its way, so its sender can't say any more that this is shared.
   await fresh.page.sharedWorkspaceShare("default");
-  yes.resolve();
+  isShared.resolve();
   await taken;
   await fresh.page.docsCreate({ type: "note", title: "Later" });
   expect(await older.titles()).toEqual(["Old"]);

@@ -1,7 +1,7 @@
 // Shows questions to the user and waits for the answers. No two questions ever have the same id, so
 // an answer can't belong to a question of another workspace.
 
-import type { UserQuestion } from "../../../shared/grants.ts";
+import type { UserAnswer, UserQuestion } from "../../../shared/grants.ts";
 import type { EventHub } from "./event-hub.ts";
 
 let lastId = 0;
@@ -10,15 +10,19 @@ export class GrantQuestions {
   readonly #events: Pick<EventHub, "emit">;
   readonly #waiting = new Map<
     string,
-    { request: UserQuestion; answer: (approved: boolean) => void }
+    { request: UserQuestion; answer: (answer: UserAnswer) => void }
   >();
 
   constructor(events: Pick<EventHub, "emit">) {
     this.#events = events;
   }
 
+  async ask(request: UserQuestion): Promise<boolean> {
+    return Boolean(await this.answerTo(request));
+  }
+
   /** The question stays open until it is answered or aborted, or the workspace closes. */
-  ask(request: UserQuestion, signal?: AbortSignal): Promise<boolean> {
+  answerTo(request: UserQuestion, signal?: AbortSignal): Promise<UserAnswer> {
     const id = `grant-${++lastId}`;
     signal?.addEventListener("abort", () => this.#withdraw(id));
     return new Promise((resolve) => {
@@ -28,8 +32,8 @@ export class GrantQuestions {
   }
 
   /** An unknown or answered id changes nothing. */
-  respond(id: string, approved: boolean): void {
-    this.#waiting.get(id)?.answer(approved);
+  respond(id: string, answer: UserAnswer): void {
+    this.#waiting.get(id)?.answer(answer);
     this.#waiting.delete(id);
   }
 

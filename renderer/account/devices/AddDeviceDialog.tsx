@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { DeviceApproval, PairingInvite, PairingProgress } from "../../../shared/account.ts";
 import { useStore } from "../../lib/store.ts";
-import { Button } from "../../parts/Button.tsx";
+import { AgreeButton, Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { ConfirmationCode, ConfirmationField } from "./ConfirmationCode.tsx";
 import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
@@ -27,14 +27,12 @@ interface AddDeviceDialogProps {
 export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   const [invite] = useState(createDeviceInvite);
   const state = useStore(invite);
-  const [isRightCode, setRightCode] = useState(false);
+  const [typed, setTyped] = useState("");
   useEffect(() => invite.start(), [invite]);
 
-  const { stage, device } = state;
-  const codes = device?.codes;
+  const { stage } = state;
+  const codes = state.device?.codes;
   const ours = progress?.side === "old" ? progress : undefined;
-  /** The new device asks for its copy once the user has typed the code there. */
-  const awaitsCode = stage === "approving" && !ours?.transfer;
   const isOver = stage === "done" || stage === "failed";
   const isSendingKey = stage === "approving" && ours?.phase !== "serving";
   const close = isSendingKey ? invite.cancel : onClose;
@@ -42,10 +40,15 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
     stage === "confirm" ? (
       <>
         <Button onClick={invite.deny}>Deny</Button>
-        <Button type="submit" look="primary" disabled={!isRightCode}>
+        <Button type="submit" look="primary" disabled={!typed}>
           Approve
         </Button>
       </>
+    ) : isSendingKey ? (
+      // A second click on "Approve" would cancel it.
+      <AgreeButton look="plain" onClick={close}>
+        Cancel
+      </AgreeButton>
     ) : (
       <Button look={isOver ? "primary" : "plain"} onClick={close}>
         {isOver ? "Close" : "Cancel"}
@@ -59,32 +62,24 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       onClose={stage === "confirm" ? invite.deny : close}
       onSubmit={stage === "confirm" ? () => void invite.approve() : undefined}
       staysOnPress={!isOver}
+      alone={stage === "confirm"}
     >
       <div className="stack loose pairing-news" aria-live="polite">
         <News {...state} />
         {stage === "confirm" && codes && (
-          <ConfirmationField expected={codes.expected} onTyped={setRightCode} />
-        )}
-        {awaitsCode && codes && (
           <>
-            <p>Type this code on the new device:</p>
             <ConfirmationCode code={codes.shown} />
+            <ConfirmationField expected={codes.expected} onTyped={setTyped} />
           </>
         )}
       </div>
       {stage === "waiting" && state.invite && (
         <Invitation invite={state.invite} nowMs={state.nowMs} />
       )}
-      {stage === "confirm" && state.invite && (
-        <p className="field-hint">
-          Not yours? Deny — someone else may have opened your link. Expires in{" "}
-          <span className="pairing-time">
-            {countdownLabel(state.invite.expiresAt, state.nowMs)}
-          </span>
-          .
-        </p>
+      {stage === "confirm" && (
+        <p className="field-hint">Not yours? Deny — someone else may have opened your link.</p>
       )}
-      {stage === "approving" && !awaitsCode && <Handover progress={ours} />}
+      {stage === "approving" && <Handover progress={ours} />}
     </Dialog>
   );
 }
@@ -104,9 +99,8 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
       );
     case "confirm":
       return (
-        <p>
-          <b>{device?.deviceName || "A new device"}</b> wants to join your account.
-        </p>
+        // The server could write another code into the device's name.
+        <p>A new device wants to join your account. Type this code there:</p>
       );
     case "approving":
       return null;

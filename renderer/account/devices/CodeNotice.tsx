@@ -9,9 +9,7 @@ export function CodeNotice({ text }: { text?: string }) {
   const close = () => setIsOpen(false);
   return (
     <Dialog alone title="One moment…" onClose={close} foot={<Button onClick={close}>Close</Button>}>
-      <p role="status">
-        {text} The computer that gets the key then shows a code, to be typed on the other one.
-      </p>
+      <p role="status">{text} Both computers then show a code. Type it on the other one.</p>
     </Dialog>
   );
 }

@@ -14,29 +14,35 @@ export function ConfirmationCode({ code }: { code: string }) {
 
 const IN_BETWEEN =
   "This is not its code. If the other computer really shows it, cancel: somebody may be in between.";
+const CODE_DIGITS = 6;
 
 interface ConfirmationFieldProps {
-  expected: string;
-  onTyped: (isRight: boolean) => void;
+  /** When absent, only the other computer will know whether the code is right. */
+  expected?: string;
+  /** With an empty text until the code can be used. */
+  onTyped: (code: string) => void;
 }
 
 /**
  * The code stands on the other computer only. So nobody can type it without looking there, and a key
- * or a click that was meant for something else can't hand out the account's key.
+ * or a click that was meant for something else can't hand out the account's key. Names and addresses,
+ * which the server could choose, stand in no coloured box.
  */
 export function ConfirmationField({ expected, onTyped }: ConfirmationFieldProps) {
   const [isWrong, setWrong] = useState(false);
   return (
     <TextField
       autoFocus
-      label="Type the code that the other computer shows"
+      label="Type the code from the coloured box on the other computer"
       error={isWrong ? IN_BETWEEN : null}
       inputMode="numeric"
       autoComplete="off"
       onChange={({ target }) => {
         const typed = target.value.replace(/\D/g, "");
-        onTyped(typed === expected);
-        setWrong(typed.length >= expected.length && typed !== expected);
+        const isWhole = typed.length >= CODE_DIGITS;
+        const isRight = expected ? typed === expected : typed.length === CODE_DIGITS;
+        onTyped(isRight ? typed : "");
+        setWrong(isWhole && !isRight);
       }}
     />
   );

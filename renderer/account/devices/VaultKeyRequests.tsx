@@ -5,11 +5,9 @@ import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts"
 import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
-import { Dialog } from "../../parts/Dialog.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
 import { CodeNotice } from "./CodeNotice.tsx";
-import { ConfirmationCode } from "./ConfirmationCode.tsx";
 import { useNoticedList } from "../use-noticed-list.ts";
 
 /** Without the connection for notices, new requests are only noticed by asking. */
@@ -37,8 +35,6 @@ export function VaultKeyRequests() {
   const { busy, error, run } = useAction();
   /** The request to which the key is being sent. */
   const [sendingId, setSendingId] = useState<string>();
-  /** For the device to which the key was sent. */
-  const [code, setCode] = useState<string>();
 
   const others = items.filter(({ id }) => id !== answering?.id);
   const waiting = [...(answering ? [answering] : []), ...others].filter(
@@ -56,12 +52,11 @@ export function VaultKeyRequests() {
     setAnswering(request);
     void run(async () => {
       const outcome = await send(id);
-      if (!outcome.ok) return setOutcomes((known) => ({ ...known, [id]: outcome.message }));
-      forget(id);
-      setCode(outcome.code);
+      if (outcome.ok) forget(id);
+      else setOutcomes((known) => ({ ...known, [id]: outcome.message }));
     });
   };
-  const bars = shown.map((request) => {
+  return shown.map((request) => {
     const { id, deviceName } = request;
     const outcome = outcomes[id];
     const isBlocked = busy || outcome !== undefined;
@@ -114,23 +109,6 @@ export function VaultKeyRequests() {
       </AccountBar>
     );
   });
-  const close = () => setCode(undefined);
-  return (
-    <>
-      {bars}
-      {code && (
-        <Dialog
-          title="One more code, for the other computer"
-          onClose={close}
-          staysOnPress
-          foot={<Button onClick={close}>Close</Button>}
-        >
-          <p>Type it there, and your notes open.</p>
-          <ConfirmationCode code={code} />
-        </Dialog>
-      )}
-    </>
-  );
 }
 
 /** Whether the server can report news at once. */
