@@ -33,7 +33,7 @@ export function ConfirmationField({ expected, onTyped }: ConfirmationFieldProps)
   return (
     <TextField
       autoFocus
-      label="Type the code from the coloured box on the other computer"
+      label={`${expected ? "Then type" : "Type"} the code from the coloured box on the other computer`}
       error={isWrong ? IN_BETWEEN : null}
       inputMode="numeric"
       autoComplete="off"
