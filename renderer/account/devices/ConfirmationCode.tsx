@@ -33,7 +33,11 @@ export function ConfirmationField({ expected, onTyped }: ConfirmationFieldProps)
   return (
     <TextField
       autoFocus
-      label={`${expected ? "Then type" : "Type"} the code from the coloured box on the other computer`}
+      label={
+        expected
+          ? "Then type the code that it shows"
+          : "Type the code from the coloured box on the other computer"
+      }
       error={isWrong ? IN_BETWEEN : null}
       inputMode="numeric"
       autoComplete="off"

@@ -105,7 +105,7 @@ export function VaultKeyRequests() {
           wrote. Only send it if that is you.
         </p>
         {outcome && <p role="status">{outcome}</p>}
-        {busy && sendingId === id && <CodeNotice />}
+        {busy && sendingId === id && <CodeNotice text="Asking the other computer…" />}
       </AccountBar>
     );
   });
