@@ -37,7 +37,7 @@ import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
-const PAIRING_POLL_MS = 2_000;
+const PAIRING_POLL_MS = 1_000;
 /** Shorter, because the new device asks for its copy in a moment. */
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;

@@ -111,11 +111,11 @@ function AddThisDevice({ gate }: VaultScreenProps) {
           Your notes are still on this computer, but its keychain was reset, and your key was in it.
         </AuthText>
       )}
-      <AuthText>
+      <KeyRequest gate={gate} />
+      <AuthText dim>
         This account is already set up elsewhere, and the key that unlocks it lives only on your
         devices — never on our servers. One of them can send it over.
       </AuthText>
-      <KeyRequest gate={gate} />
       {/* Always in the same place, so that a passphrase that the user is typing isn't lost when
           the request ends. */}
       {restore(ask.state === "unanswered" ? "plain" : "quiet")}
