@@ -200,9 +200,10 @@ export class AccountManager {
     return signInWithApple(this.#account, params);
   }
 
-  /** Ends an attempt to sign in or to join: its answer could come when somebody else is there. */
+  /** Ends an attempt to sign in, to join or to add a device: somebody else could be there later. */
   giveUp(): void {
     this.#account.beginAttempt();
+    this.pairing.withdraw();
   }
 
   /** Ask this before making a key: a second one can't open what the first has encrypted. */
@@ -236,7 +237,8 @@ export class AccountManager {
   async useThisKey(): Promise<void> {
     const { vaultKeyHex } = this.#account.requireSession();
     if (!vaultKeyHex) return;
-    await askBeforeUsingKey(this.#account, vaultKeyHex);
+    const isNew = await askBeforeUsingKey(this.#account, vaultKeyHex);
+    if (isNew) this.#account.requireSession().keySince = this.#account.now();
     await makeKeyTheAccounts(this.#account);
   }
 

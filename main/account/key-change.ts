@@ -69,13 +69,20 @@ const IS_YOURS = {
   action: "Yes, it is mine",
 };
 
+/**
+ * Other people can write digits on the user's screens, in the name of a folder for example. So the user
+ * first makes the other computer show the code, and both call it the same.
+ */
+const WHERE_CODE_IS =
+  "Press “Send the key” or “Add a device” there. It then shows the code for the new computer.";
+
 /** Asks on the device that sends its key. The user types there what the other one answers. */
 export async function isOwnDevice(
   { options }: AccountContext,
   { shown, expected }: PairingCodes,
   signal: AbortSignal,
 ): Promise<boolean> {
-  const text = `${IS_YOURS.text}\n\nType this code there:`;
+  const text = `${IS_YOURS.text}\n\nCode for the new computer:`;
   const question = { ...IS_YOURS, text, shownCode: shown, expectedCode: expected };
   return Boolean((await options.confirm?.(question, signal)) ?? true);
 }
@@ -93,23 +100,28 @@ export async function whileComparing<T extends object>(
   const begin = now();
   const over = new AbortController();
   const ask = async (question: ActionRequest) => options.confirm?.(question, over.signal);
+  let code = "";
   // The other device may refuse while the user is still being asked.
   coming.catch(() => over.abort());
   try {
     for (;;) {
-      const typed = await ask({ ...IS_YOURS, asksForCode: true });
+      const text = `${IS_YOURS.text}\n\n${WHERE_CODE_IS}`;
+      const asked = ask({ ...IS_YOURS, text, asksForCode: true });
+      // After "Back", the key may still come for the code that was typed before.
+      const typed = await (code ? Promise.race([asked, coming.then(() => code)]) : asked);
       if (over.signal.aborted) await coming;
       if (typeof typed !== "string") throw new Error(KEY_CHANGE_CANCELLED);
+      code = typed;
       const goesBack = ask({
         title: "Type this code on the other computer",
         text: "Your notes then open here.",
-        shownCode: answerTo(typed),
+        shownCode: answerTo(code),
         action: "Back",
       });
       const received = await Promise.race([coming, goesBack.then(() => undefined)]);
       if (!received) continue;
       if (now() - begin > KEY_LIMIT_MS) throw new Error("The key came too late. Begin again.");
-      return { received, code: typed };
+      return { received, code };
     }
   } finally {
     over.abort();
@@ -130,12 +142,13 @@ export async function askBeforeRestoring(account: AccountContext, backedUp?: str
 
 export const askBeforeTakingOver = (account: AccountContext) => ask(account, TAKE_OVER);
 
-export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
-  if (!(await hasOtherKey(account, key))) return;
+/** Returns whether this key takes the place of another one. Then it counts as new from now on. */
+export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<boolean> {
+  if (!(await hasOtherKey(account, key))) return false;
   // The question mentions a notice, which appears after this call.
   await backfillSharingKey(account);
   await ask(account, USE_THIS_KEY);
-  account.requireSession().keySince = account.now();
+  return true;
 }
 
 async function hasOtherKey(account: AccountContext, key?: string): Promise<boolean> {

@@ -132,7 +132,8 @@ export class DevicePairing {
     }
     requireShownKey(invite.shownKey, key);
 
-    await askBeforeUsingKey(this.#account, session.vaultKeyHex);
+    const isNew = await askBeforeUsingKey(this.#account, session.vaultKeyHex);
+    if (isNew) session.keySince = this.#account.now();
 
     let known: Set<string>;
     this.#show({ pairingId, side: "old", phase: "approving" });
@@ -214,6 +215,15 @@ export class DevicePairing {
       this.#join = undefined;
       this.#hide();
       throw error;
+    }
+  }
+
+  /** Call this when the page that showed the links and codes has gone. */
+  withdraw(): void {
+    for (const id of this.#invites.keys()) {
+      this.cancelDevicePairing(id).catch((error: unknown) => {
+        this.#account.onError("withdraw invite", error);
+      });
     }
   }
 

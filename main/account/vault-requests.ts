@@ -196,10 +196,12 @@ export class VaultKeyRequests {
     const request = waiting.find(({ id }) => id === requestId);
     if (!request) return refusal("That request is no longer waiting.");
     const { deviceId, publicKey: commitment } = request;
-    await askBeforeUsingKey(account, session.vaultKeyHex);
+    const isNew = await askBeforeUsingKey(account, session.vaultKeyHex);
     // A device that sends its key must not replace it too, or two devices could just swap theirs.
     withdrawKeyRequest(account);
 
+    // Read now, because nothing may fail between the last code and the sending of the key.
+    const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
     const keyPair = generatePairingKeyPair();
     const greeted = await transport.approveVaultKeyRequest(requestId, keyPair.publicKeyB64);
     if (!greeted.ok) return greeted;
@@ -217,7 +219,12 @@ export class VaultKeyRequests {
     const expected = answeringCode(secret, keyPair.publicKeyB64, shown.publicKey);
     const asking = new AbortController();
     const end = () => asking.abort();
-    const isGone = async () => ((await findKey()) ? undefined : true);
+    // While the server can't be reached, the other device may go on asking.
+    const isGone = () =>
+      findKey().then(
+        (key) => (key ? undefined : true),
+        () => undefined,
+      );
     const isStopped = () => account.isClosed || asking.signal.aborted;
     void pollUntil(isGone, { ...wait, timeoutMs: REQUEST_TIMEOUT_MS, isStopped }).then(end, end);
     const isTheirs = await isOwnDevice(account, { shown: code, expected }, asking.signal);
@@ -226,7 +233,7 @@ export class VaultKeyRequests {
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
     if (!isTheirs) return transport.denyVaultKeyRequest(shown.id);
 
-    const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
+    if (isNew) session.keySince = now();
     const sealed = sealPairingPayload(keyToSend(account, session), shown.publicKey, secret);
     const sending = transport.approveVaultKeyRequest(shown.id, sealed);
     const answer = await sending.catch((error: unknown) => refusal(errorText(error)));

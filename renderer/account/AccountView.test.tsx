@@ -190,14 +190,14 @@ test("requests for data come one at a time, and the one just served says so at t
     syncRelayServe: () => sending.promise,
   });
   const page = await mountPage(<DeviceRequestBar />, bridge);
-  expect(page.text()).toContain("It asked for a full copy of this workspace. Another device");
+  expect(page.text()).toContain("It asked for a full copy of this workspace. This expires");
   await page.click("Send my data");
   expect(page.button("Sending…").disabled).toBe(true);
   waiting = ["other"];
   await page.settle(() => sending.resolve({ chunks: 1, bytes: 300 }));
   expect(page.text()).toContain("Send my data");
   await page.click("Hide this");
-  expect(page.text()).toContain("Sent 1 KB in 1 chunk. Another device will finish importing");
+  expect(page.text()).toContain("Sent 1 KB in 1 chunk. It will finish importing");
   await page.click("Dismiss");
   expect(page.text()).toBe("");
 });

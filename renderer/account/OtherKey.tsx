@@ -9,7 +9,6 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { AccountBar } from "./AccountBar.tsx";
-import { quotedNames } from "./account-texts.ts";
 import { CodeNotice } from "./devices/CodeNotice.tsx";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
@@ -36,17 +35,14 @@ interface OtherKeyBannerProps {
 }
 
 export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
-  const { otherKeyDevices = [], keyReplaced } = status;
+  const { keyReplaced } = status;
   const ask = useStore(asking);
   const use = useAction();
   const isAsking = ask === "asking";
-  // The server chooses the names, and several beside each other could show the code to compare.
-  const isNamed = otherKeyDevices.length === 1 && !isAsking;
-  const other = isNamed ? quotedNames(otherKeyDevices) : "another computer";
   return (
     <AccountBar
       tone="warn"
-      title={`This computer and ${other} don’t receive each other’s changes`}
+      title="This computer and another one don’t receive each other’s changes"
       error={ask && !isAsking ? ask.error : use.error}
       actions={
         <>
@@ -71,13 +67,13 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
       ) : (
         <>
           <p>
-            This account is also in use on {other}, with a different key. Not yours?{" "}
+            This account is also in use on another computer, with a different key. Not yours?{" "}
             {keyReplaced ? "Remove it under Account → Devices." : "Sign out."}
           </p>
           <p>
             If it is, take its key, and both have everything you wrote.{" "}
             {!keyReplaced &&
-              `If you share anything, press that button on ${other} instead: you then keep everything that is shared.`}
+              "If you share anything, press that button on the other computer instead: you then keep everything that is shared."}
           </p>
         </>
       )}

@@ -63,7 +63,8 @@ export function unsyncedSignOutMessage(pending: number, forgetKey: boolean): str
 /** The date in the user's language. The server could send a sentence in its place. */
 export function deletionDate(when: string): string {
   const ms = Date.parse(when);
-  if (Number.isNaN(ms)) return "an unknown date";
+  // The server could show a code as the year.
+  if (!(ms < Date.parse("9999-12-31"))) return "an unknown date";
   return new Date(ms).toLocaleDateString(undefined, {
     year: "numeric",
     month: "long",

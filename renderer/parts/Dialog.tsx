@@ -47,8 +47,9 @@ export function Dialog({
   const close = busy ? undefined : onClose;
   const box = useRef<HTMLDivElement>(null);
 
-  // Read before one of the dialog's controls takes the focus.
-  const [restoreFocus] = useState(rememberFocus);
+  // Read before one of the dialog's controls takes the focus. If a question about a code ends by itself,
+  // the digits that somebody is still typing must not go into what is behind it.
+  const [restoreFocus] = useState(() => (alone ? () => {} : rememberFocus()));
 
   // While the dialog is open, the undo key must not change anything behind it.
   useUndoKey(() => {});

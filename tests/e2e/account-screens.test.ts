@@ -163,8 +163,10 @@ test("what has run out can be asked for again, and a booked deletion be called o
   await using desk = await openApplication({ environment });
   await takeUp(desk, invite);
   await typeCode(desk.page, laptop.page, "Yes, it is mine");
+  const answer = await desk.page.getByLabel("Confirmation code").textContent();
+  await laptop.page.getByLabel(/^(Code for the new computer|Then type)/).fill(answer!);
   server.pass(1);
-  await typeCode(laptop.page, desk.page, "Approve");
+  await press(laptop.page, "Approve");
   await laptop.page.getByText("This invite expired. Start a new one.").waitFor();
   await press(laptop.page, "Close");
   await desk.page.getByText("This pairing invite expired").waitFor();

@@ -43,12 +43,12 @@ test("two computers with different keys say so, and do what they say to have eve
   await desktop.page.getByText("Start fresh anyway").click();
   await desktop.page.getByText("Recent notes").waitFor();
   await write(desktop, ["Desktop one", "Desktop two"]);
-  await laptop.page.getByText("This computer and “Desktop” don’t receive").waitFor();
+  await laptop.page.getByText("This computer and another one don’t receive").waitFor();
   await write(laptop, ["Laptop one", "Laptop two"]);
-  await desktop.page.getByText("This computer and “Test desk” don’t receive").waitFor();
+  await desktop.page.getByText("This computer and another one don’t receive").waitFor();
   await laptop.screenshot("other-key-home");
 
-  await desktop.page.getByText("press that button on “Test desk” instead").waitFor();
+  await desktop.page.getByText("press that button on the other computer instead").waitFor();
   await laptop.page.getByRole("button", { name: "Account", exact: true }).click();
   await laptop.page.getByRole("button", { name: "Take the other computer’s key" }).click();
   await laptop.page.getByText("Now press “Send the key” on the other computer.").waitFor();

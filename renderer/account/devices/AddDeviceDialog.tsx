@@ -100,7 +100,7 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
     case "confirm":
       return (
         // The server could write another code into the device's name.
-        <p>A new device wants to join your account. Type this code there:</p>
+        <p>A new device wants to join your account. Code for the new computer:</p>
       );
     case "approving":
       return null;

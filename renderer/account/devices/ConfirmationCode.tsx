@@ -12,8 +12,8 @@ export function ConfirmationCode({ code }: { code: string }) {
   );
 }
 
-const IN_BETWEEN =
-  "This is not its code. If the other computer really shows it, cancel: somebody may be in between.";
+const WRONG =
+  "This is not its code. Press “Back” there, and type the first code again. If it stays wrong, cancel: somebody may be in between.";
 const CODE_DIGITS = 6;
 
 interface ConfirmationFieldProps {
@@ -25,24 +25,19 @@ interface ConfirmationFieldProps {
 
 /**
  * The code stands on the other computer only. So nobody can type it without looking there, and a key
- * or a click that was meant for something else can't hand out the account's key. Names and addresses,
- * which the server could choose, stand in no coloured box.
+ * or a click that was meant for something else can't hand out the account's key.
  */
 export function ConfirmationField({ expected, onTyped }: ConfirmationFieldProps) {
   const [isWrong, setWrong] = useState(false);
   return (
     <TextField
       autoFocus
-      label={
-        expected
-          ? "Then type the code that it shows"
-          : "Type the code from the coloured box on the other computer"
-      }
-      error={isWrong ? IN_BETWEEN : null}
+      label={expected ? "Then type the code that it shows" : "Code for the new computer"}
+      error={isWrong ? (expected ? WRONG : "A code has six digits.") : null}
       inputMode="numeric"
       autoComplete="off"
       onChange={({ target }) => {
-        const typed = target.value.replace(/\D/g, "");
+        const typed = target.value.normalize("NFKC").replace(/\D/g, "");
         const isWhole = typed.length >= CODE_DIGITS;
         const isRight = expected ? typed === expected : typed.length === CODE_DIGITS;
         onTyped(isRight ? typed : "");

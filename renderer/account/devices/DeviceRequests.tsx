@@ -56,7 +56,7 @@ export function DeviceRequestBar() {
   const open = requests.filter(({ id }) => !textOf(id));
   const [waiting] = useVisibleInterrupts("device-request", open, (request) => ({
     id: request.id,
-    label: `${requesterLabel(request)} needs your data`,
+    label: "Another device needs your data",
   }));
 
   if (waiting) {
@@ -78,7 +78,7 @@ export function DeviceRequestBar() {
           </>
         }
       >
-        {wantedLabel(waiting)} {requesterLabel(waiting)} · expires {timeLabel(waiting.expiresAt)}
+        {wantedLabel(waiting)} This expires at {timeLabel(waiting.expiresAt)}.
       </AccountBar>
     );
   }
@@ -95,7 +95,7 @@ export function DeviceRequestBar() {
         </Button>
       }
     >
-      {sent.text} {requesterLabel(sent.request)} will finish importing on its own.
+      {sent.text} It will finish importing on its own.
     </AccountBar>
   );
 }

@@ -13,7 +13,10 @@ import { useNoticedList } from "../use-noticed-list.ts";
 /** Without the connection for notices, new requests are only noticed by asking. */
 const POLL_MS = 8_000;
 
-/** Devices that have signed in to the account and ask for the key to its data. */
+/**
+ * Devices that have signed in to the account and ask for the key to its data. Their names aren't shown:
+ * somebody else could have called theirs like a code, for which the user is looking here.
+ */
 export function VaultKeyRequests() {
   const { items, refresh } = useNoticedList(
     () => assistant.vaultRequestsList(),
@@ -40,9 +43,9 @@ export function VaultKeyRequests() {
   const waiting = [...(answering ? [answering] : []), ...others].filter(
     ({ id }) => !answered.includes(id),
   );
-  const shown = useVisibleInterrupts("vault-key-request", waiting, ({ id, deviceName }) => ({
+  const shown = useVisibleInterrupts("vault-key-request", waiting, ({ id }) => ({
     id,
-    label: `${deviceName} is asking for the key`,
+    label: "A computer is asking for the key",
   }));
 
   /** The request was answered, so Home must not offer it again. */
@@ -57,7 +60,7 @@ export function VaultKeyRequests() {
     });
   };
   return shown.map((request) => {
-    const { id, deviceName } = request;
+    const { id } = request;
     const outcome = outcomes[id];
     const isBlocked = busy || outcome !== undefined;
     return (
@@ -101,8 +104,8 @@ export function VaultKeyRequests() {
         }
       >
         <p>
-          <b>{deviceName}</b> signed in to your account and asks for the key to everything you
-          wrote. Only send it if that is you.
+          A computer has signed in to your account and asks for the key to everything you wrote.
+          Only send it if that is you.
         </p>
         {outcome && <p role="status">{outcome}</p>}
         {busy && sendingId === id && <CodeNotice text="Asking the other computer…" />}
