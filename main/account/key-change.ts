@@ -71,7 +71,8 @@ const IS_YOURS = {
 
 /**
  * Other people can write digits on the user's screens, in the name of a folder for example. So the user
- * first makes the other computer show the code, and both call it the same.
+ * first makes the other computer show the code, both call it the same, and the user says at the end
+ * whether that computer has taken the answer.
  */
 const WHERE_CODE_IS =
   "Press “Send the key” or “Add a device” there. It then shows the code for the new computer.";
@@ -99,27 +100,27 @@ export async function whileComparing<T extends object>(
 ): Promise<{ received: T; code: string }> {
   const begin = now();
   const over = new AbortController();
-  const ask = async (question: ActionRequest) => options.confirm?.(question, over.signal);
-  let code = "";
   // The other device may refuse while the user is still being asked.
   coming.catch(() => over.abort());
+  const ask = async (question: ActionRequest) => {
+    const answer = await options.confirm?.(question, over.signal);
+    if (over.signal.aborted) await coming;
+    return answer;
+  };
   try {
     for (;;) {
       const text = `${IS_YOURS.text}\n\n${WHERE_CODE_IS}`;
-      const asked = ask({ ...IS_YOURS, text, asksForCode: true });
-      // After "Back", the key may still come for the code that was typed before.
-      const typed = await (code ? Promise.race([asked, coming.then(() => code)]) : asked);
-      if (over.signal.aborted) await coming;
-      if (typeof typed !== "string") throw new Error(KEY_CHANGE_CANCELLED);
-      code = typed;
-      const goesBack = ask({
+      const code = await ask({ ...IS_YOURS, text, asksForCode: true });
+      if (typeof code !== "string") throw new Error(KEY_CHANGE_CANCELLED);
+      const isTaken = await ask({
         title: "Type this code on the other computer",
-        text: "Your notes then open here.",
+        text: "Has it taken the code? Then your notes can open here.",
         shownCode: answerTo(code),
-        action: "Back",
+        action: "Yes, open my notes",
       });
-      const received = await Promise.race([coming, goesBack.then(() => undefined)]);
-      if (!received) continue;
+      // The first code may have been mistyped.
+      if (!isTaken) continue;
+      const received = await coming;
       if (now() - begin > KEY_LIMIT_MS) throw new Error("The key came too late. Begin again.");
       return { received, code };
     }

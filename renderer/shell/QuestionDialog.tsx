@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { UserAnswer } from "../../shared/grants.ts";
 import { ConfirmationCode, ConfirmationField } from "../account/devices/ConfirmationCode.tsx";
-import { AgreeButton, CancelOrSubmit } from "../parts/Button.tsx";
+import { CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { Deeds } from "./Deeds.tsx";
 import { GrantListDialog } from "./GrantListDialog.tsx";
@@ -20,33 +20,26 @@ export function QuestionDialog(grants: GrantRequests) {
   }
   const { shownCode, expectedCode, asksForCode } = request;
   const hasField = asksForCode ?? !!expectedCode;
-  const hasOnlyCode = !!shownCode && !hasField;
   const cancel = () => decide(false);
   return (
     <Dialog
       title={request.title}
       onClose={cancel}
-      onSubmit={hasOnlyCode ? undefined : () => decide(typed || true)}
+      onSubmit={() => decide(typed || true)}
       busy={busy}
       staysOnPress
-      alone={hasField || hasOnlyCode}
+      alone={hasField || !!shownCode}
       wide={request.deeds?.some(({ changes }) => changes)}
       foot={
-        hasOnlyCode ? (
-          <AgreeButton look="plain" onClick={cancel}>
-            {request.action}
-          </AgreeButton>
-        ) : (
-          <CancelOrSubmit
-            look={request.isLoss ? "danger" : "primary"}
-            busy={busy}
-            disabled={hasField && !typed}
-            agrees={!hasField}
-            onCancel={cancel}
-          >
-            {request.action}
-          </CancelOrSubmit>
-        )
+        <CancelOrSubmit
+          look={request.isLoss ? "danger" : "primary"}
+          busy={busy}
+          disabled={hasField && !typed}
+          agrees={!hasField}
+          onCancel={cancel}
+        >
+          {request.action}
+        </CancelOrSubmit>
       }
     >
       {request.deeds && <Deeds deeds={request.deeds} />}

@@ -39,6 +39,7 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
 
   await typeCode(second.page, first.page, "Yes, it is mine");
   await typeCode(first.page, second.page, "Approve");
+  await press(second.page, "Yes, open my notes");
   await first.page.getByText("can now decrypt and sync your data").waitFor();
   await second.page.getByText("Packing list").first().waitFor();
   await second.page.getByText("✅ This device is linked").waitFor();
@@ -92,6 +93,7 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   await takeUp(second, await inviteDevice(first));
   await typeCode(second.page, first.page, "Yes, it is mine");
   await typeCode(first.page, second.page, "Approve");
+  await press(second.page, "Yes, open my notes");
   await second.page.getByText("Packing list").first().waitFor();
 });
 

@@ -256,6 +256,7 @@ export async function handKeyOver(from: OpenApplication, to: OpenApplication): P
   await from.page.getByRole("button", { name: "Send the key" }).click();
   await typeCode(to.page, from.page, "Yes, it is mine");
   await typeCode(from.page, to.page, "Yes, it is mine");
+  await to.page.getByRole("button", { name: "Yes, open my notes" }).click();
 }
 
 /** Types the code that the other computer shows, and presses the button. */

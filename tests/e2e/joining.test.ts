@@ -40,6 +40,7 @@ test("a computer that nobody signed in on joins by a link", async () => {
   const answer = second.page.getByLabel("Confirmation code");
   expect((await answer.textContent())!.replace(" ", "")).toBe(codes!.expected);
   const approved = first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
+  await second.page.getByRole("button", { name: "Yes, open my notes" }).click();
   expect((await approved).served).toBe(true);
   expect((await joined).docs).toBeGreaterThan(0);
   const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));

@@ -31,8 +31,8 @@ export function showCode(id: string, screen: Screen): void {
     }
     const sender = senders.find(([, other]) => other.question.expectedCode === question.shownCode);
     screens.delete(asking);
-    if (!sender) answer(false);
-    else if (screens.delete(sender[0])) sender[1].answer(true);
+    if (sender && screens.delete(sender[0])) sender[1].answer(true);
+    answer(sender !== undefined);
   }
 }
 

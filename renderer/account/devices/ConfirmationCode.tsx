@@ -13,7 +13,7 @@ export function ConfirmationCode({ code }: { code: string }) {
 }
 
 const WRONG =
-  "This is not its code. Press “Back” there, and type the first code again. If it stays wrong, cancel: somebody may be in between.";
+  "This is not its code. Press “Cancel” there, and type the first code again. If it stays wrong, cancel: somebody may be in between.";
 const CODE_DIGITS = 6;
 
 interface ConfirmationFieldProps {
