@@ -131,7 +131,7 @@ export async function whileComparing<T extends object>(
 
 /** For a key whose sending has failed: the server may have it, and could still hand it on. */
 export const mayHaveArrived = (failure: string) =>
-  `${failure} The key may have arrived all the same. If that computer isn’t to have it, press “Back” on it now, or sign out there and forget the key.`;
+  `${failure} The key may have arrived all the same. If that computer isn’t to have it, press “Cancel” on it now, or sign out there and forget the key.`;
 
 /** Without a key in the backup, the account gets a new one, which only matters for sharing. */
 export async function askBeforeRestoring(account: AccountContext, backedUp?: string) {

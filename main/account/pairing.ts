@@ -86,9 +86,9 @@ export class DevicePairing {
     const linkSecret = generatePairingSecret();
     const keyPair = generatePairingKeyPair();
     const transport = this.#account.requireTransport();
-    const { pairingId, expiresAt } = await transport.createPairing(
-      redeemTokenHash(redeemTokenOf(linkSecret)),
-    );
+    const { pairingId } = await transport.createPairing(redeemTokenHash(redeemTokenOf(linkSecret)));
+    // The page counts the time down, and the server's clock may differ from that of this computer.
+    const expiresAt = new Date(Date.now() + PAIRING_TIMEOUT_MS).toISOString();
     this.#invites.set(pairingId, { linkSecret, keyPair, code: newPairingCode() });
     this.#show({ pairingId, side: "old", phase: "awaiting-redeem" });
     const inviteUrl = encodePairingInvite({
