@@ -83,7 +83,7 @@ export async function isOwnDevice(
   { shown, expected }: PairingCodes,
   signal: AbortSignal,
 ): Promise<boolean> {
-  const text = `${IS_YOURS.text}\n\nCode for the new computer:`;
+  const text = `${IS_YOURS.text}\n\nGo there, and type this code for the new computer:`;
   const question = { ...IS_YOURS, text, shownCode: shown, expectedCode: expected };
   return Boolean((await options.confirm?.(question, signal)) ?? true);
 }
@@ -114,7 +114,7 @@ export async function whileComparing<T extends object>(
       if (typeof code !== "string") throw new Error(KEY_CHANGE_CANCELLED);
       const isTaken = await ask({
         title: "Type this code on the other computer",
-        text: "Has it taken the code? Then your notes can open here.",
+        text: "When the question there has closed, your notes can open here.",
         shownCode: answerTo(code),
         action: "Yes, open my notes",
       });

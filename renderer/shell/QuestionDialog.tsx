@@ -47,7 +47,9 @@ export function QuestionDialog(grants: GrantRequests) {
         <p key={paragraph}>{paragraph}</p>
       ))}
       {shownCode && <ConfirmationCode code={shownCode} />}
-      {hasField && <ConfirmationField expected={expectedCode} onTyped={setTyped} />}
+      {hasField && (
+        <ConfirmationField shown={shownCode} expected={expectedCode} onTyped={setTyped} />
+      )}
     </Dialog>
   );
 }

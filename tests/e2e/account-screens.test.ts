@@ -164,7 +164,7 @@ test("what has run out can be asked for again, and a booked deletion be called o
   await takeUp(desk, invite);
   await typeCode(desk.page, laptop.page, "Yes, it is mine");
   const answer = await desk.page.getByLabel("Confirmation code").textContent();
-  await laptop.page.getByLabel(/^(Code for the new computer|Then type)/).fill(answer!);
+  await laptop.page.getByLabel(/^(Code for the new computer|Then type here)/).fill(answer!);
   server.pass(1);
   await press(laptop.page, "Approve");
   await laptop.page.getByText("This invite expired. Start a new one.").waitFor();

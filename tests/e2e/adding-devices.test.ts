@@ -31,7 +31,7 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   const code = first.page.getByLabel("Confirmation code");
   expect(await code.textContent()).toMatch(/^\d{3} \d{3}$/);
   await expectNoBarriers(second.page);
-  const field = first.page.getByLabel(/^(Code for the new computer|Then type)/);
+  const field = first.page.getByLabel(/^(Code for the new computer|Then type here)/);
   await field.fill("123");
   await expectNoBarriers(first.page);
   await field.fill("123 45x");

@@ -262,7 +262,7 @@ export async function handKeyOver(from: OpenApplication, to: OpenApplication): P
 /** Types the code that the other computer shows, and presses the button. */
 export async function typeCode(page: Page, other: Page, button: string): Promise<void> {
   const code = await other.getByLabel("Confirmation code").textContent();
-  await page.getByLabel(/^(Code for the new computer|Then type)/).fill(code!);
+  await page.getByLabel(/^(Code for the new computer|Then type here)/).fill(code!);
   await page.getByRole("button", { name: button, exact: true }).click();
 }
 

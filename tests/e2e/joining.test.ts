@@ -34,7 +34,7 @@ test("a computer that nobody signed in on joins by a link", async () => {
   );
   const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
   const { codes } = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
-  const field = second.page.getByLabel(/^(Code for the new computer|Then type)/);
+  const field = second.page.getByLabel(/^(Code for the new computer|Then type here)/);
   await field.fill(codes!.shown);
   await second.page.getByRole("button", { name: "Yes, it is mine" }).click();
   const answer = second.page.getByLabel("Confirmation code");

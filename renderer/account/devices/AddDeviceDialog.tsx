@@ -69,7 +69,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
         {stage === "confirm" && codes && (
           <>
             <ConfirmationCode code={codes.shown} />
-            <ConfirmationField expected={codes.expected} onTyped={setTyped} />
+            <ConfirmationField {...codes} onTyped={setTyped} />
           </>
         )}
       </div>
@@ -100,7 +100,7 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
     case "confirm":
       return (
         // The server could write another code into the device's name.
-        <p>A new device wants to join your account. Code for the new computer:</p>
+        <p>A new device wants to join your account. Go there, and type this code for it:</p>
       );
     case "approving":
       return null;

@@ -12,11 +12,14 @@ export function ConfirmationCode({ code }: { code: string }) {
   );
 }
 
+const FOR_THE_OTHER = "This is the code for the new computer. Type it there.";
 const WRONG =
-  "This is not its code. Press “Cancel” there, and type the first code again. If it stays wrong, cancel: somebody may be in between.";
+  "The new computer should show another code. Press “Cancel” there, and type its code again. If this one stays wrong, cancel here, too: somebody may be in between.";
 const CODE_DIGITS = 6;
 
 interface ConfirmationFieldProps {
+  /** What this computer shows beside the field. */
+  shown?: string;
   /** When absent, only the other computer will know whether the code is right. */
   expected?: string;
   /** With an empty text until the code can be used. */
@@ -27,21 +30,22 @@ interface ConfirmationFieldProps {
  * The code stands on the other computer only. So nobody can type it without looking there, and a key
  * or a click that was meant for something else can't hand out the account's key.
  */
-export function ConfirmationField({ expected, onTyped }: ConfirmationFieldProps) {
-  const [isWrong, setWrong] = useState(false);
+export function ConfirmationField({ shown, expected, onTyped }: ConfirmationFieldProps) {
+  const [error, setError] = useState<string | null>(null);
   return (
     <TextField
       autoFocus
-      label={expected ? "Then type the code that it shows" : "Code for the new computer"}
-      error={isWrong ? (expected ? WRONG : "A code has six digits.") : null}
+      label={expected ? "Then type here what the new computer shows" : "Code for the new computer"}
+      error={error}
       inputMode="numeric"
       autoComplete="off"
       onChange={({ target }) => {
         const typed = target.value.normalize("NFKC").replace(/\D/g, "");
-        const isWhole = typed.length >= CODE_DIGITS;
         const isRight = expected ? typed === expected : typed.length === CODE_DIGITS;
         onTyped(isRight ? typed : "");
-        setWrong(isWhole && !isRight);
+        if (isRight || typed.length < CODE_DIGITS) setError(null);
+        else if (!expected) setError("A code has six digits.");
+        else setError(typed === shown ? FOR_THE_OTHER : WRONG);
       }}
     />
   );
