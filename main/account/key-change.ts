@@ -100,8 +100,12 @@ export async function whileComparing<T extends object>(
 ): Promise<{ received: T; code: string }> {
   const begin = now();
   const over = new AbortController();
-  // The other device may refuse while the user is still being asked.
-  coming.catch(() => over.abort());
+  let hasCome = false;
+  coming.then(
+    () => (hasCome = true),
+    // The other device may refuse while the user is still being asked.
+    () => over.abort(),
+  );
   const ask = async (question: ActionRequest) => {
     const answer = await options.confirm?.(question, over.signal);
     if (over.signal.aborted) await coming;
@@ -112,12 +116,15 @@ export async function whileComparing<T extends object>(
       const text = `${IS_YOURS.text}\n\n${WHERE_CODE_IS}`;
       const code = await ask({ ...IS_YOURS, text, asksForCode: true });
       if (typeof code !== "string") throw new Error(KEY_CHANGE_CANCELLED);
-      const isTaken = await ask({
+      const question = {
         title: "Type this code on the other computer",
         text: "When the question there has closed, your notes can open here.",
         shownCode: answerTo(code),
         action: "Yes, open my notes",
-      });
+      };
+      let isTaken = await ask(question);
+      // The code stays if somebody presses the button before they have typed it.
+      while (isTaken && !hasCome) isTaken = await ask(question);
       // The first code may have been mistyped.
       if (!isTaken) continue;
       const received = await coming;

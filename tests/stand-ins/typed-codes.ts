@@ -12,6 +12,8 @@ interface Screen {
 }
 
 const screens = new Map<string, Screen>();
+/** The answers that a computer has taken. The new one may ask again until the key has come. */
+const taken = new Set<string>();
 const tried = new WeakMap<object, Set<string>>();
 
 export function showCode(id: string, screen: Screen): void {
@@ -31,8 +33,11 @@ export function showCode(id: string, screen: Screen): void {
     }
     const sender = senders.find(([, other]) => other.question.expectedCode === question.shownCode);
     screens.delete(asking);
-    if (sender && screens.delete(sender[0])) sender[1].answer(true);
-    answer(sender !== undefined);
+    if (sender && screens.delete(sender[0])) {
+      taken.add(question.shownCode!);
+      sender[1].answer(true);
+    }
+    setTimeout(() => answer(taken.has(question.shownCode!)), 20);
   }
 }
 
