@@ -72,7 +72,7 @@ const IS_YOURS = {
 /**
  * Other people can write digits on the user's screens, in the name of a folder for example. So the user
  * first makes the other computer show the code, both call it the same, and the user says at the end
- * whether that computer has taken the answer.
+ * whether that computer has sent the key.
  */
 const WHERE_CODE_IS =
   "Press “Send the key” or “Add a device” there. It then shows the code for the new computer.";
@@ -118,13 +118,15 @@ export async function whileComparing<T extends object>(
       if (typeof code !== "string") throw new Error(KEY_CHANGE_CANCELLED);
       const question = {
         title: "Type this code on the other computer",
-        text: "When the question there has closed, your notes can open here.",
+        text: "When it says “The key was sent”, your notes can open here.",
         shownCode: answerTo(code),
         action: "Yes, open my notes",
       };
       let isTaken = await ask(question);
-      // The code stays if somebody presses the button before they have typed it.
-      while (isTaken && !hasCome) isTaken = await ask(question);
+      // Somebody may press the button before they have typed the code. So it stays until the key comes.
+      while (isTaken && !hasCome) {
+        isTaken = await Promise.race([ask(question), coming.then(() => true)]);
+      }
       // The first code may have been mistyped.
       if (!isTaken) continue;
       const received = await coming;

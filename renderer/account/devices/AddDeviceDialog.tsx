@@ -9,6 +9,7 @@ import { HandoverSteps } from "./HandoverSteps.tsx";
 import {
   countdownLabel,
   formatBytes,
+  KEY_SENT,
   keepOpenHint,
   phaseLabel,
   sentText,
@@ -156,9 +157,12 @@ function Invitation({ invite, nowMs }: { invite: PairingInvite; nowMs: number })
 
 function Handover({ progress }: { progress: PairingProgress | undefined }) {
   const transfer = progress?.transfer;
+  const isSent = progress?.phase === "serving" && !transfer;
   return (
     <>
-      <p role="status">{progress ? phaseLabel(progress.phase) : "Approving…"}</p>
+      <p role="status">
+        {isSent ? KEY_SENT : progress ? phaseLabel(progress.phase) : "Approving…"}
+      </p>
       <HandoverSteps
         phase={progress?.phase}
         steps={[

@@ -5,9 +5,11 @@ import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts"
 import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
+import { Notice } from "../../parts/Notice.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
 import { CodeNotice } from "./CodeNotice.tsx";
+import { KEY_SENT } from "./pairing-texts.ts";
 import { useNoticedList } from "../use-noticed-list.ts";
 
 /** Without the connection for notices, new requests are only noticed by asking. */
@@ -36,6 +38,7 @@ export function VaultKeyRequests() {
   /** The request being answered. It may leave the list before the result is known. */
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
+  const [isSent, setSent] = useState(false);
   /** The request to which the key is being sent. */
   const [sendingId, setSendingId] = useState<string>();
 
@@ -50,16 +53,21 @@ export function VaultKeyRequests() {
 
   /** The request was answered, so Home must not offer it again. */
   const forget = (id: string) => setAnswered((known) => [...known, id]);
-  const answer = (request: VaultKeyRequest, send: (id: string) => Promise<VaultKeyAnswer>) => {
+  const answer = (
+    request: VaultKeyRequest,
+    send: (id: string) => Promise<VaultKeyAnswer>,
+    onDone?: () => void,
+  ) => {
     const { id } = request;
     setAnswering(request);
     void run(async () => {
       const outcome = await send(id);
-      if (outcome.ok) forget(id);
-      else setOutcomes((known) => ({ ...known, [id]: outcome.message }));
+      if (!outcome.ok) return setOutcomes((known) => ({ ...known, [id]: outcome.message }));
+      forget(id);
+      onDone?.();
     });
   };
-  return shown.map((request) => {
+  const bars = shown.map((request) => {
     const { id } = request;
     const outcome = outcomes[id];
     const isBlocked = busy || outcome !== undefined;
@@ -85,7 +93,7 @@ export function VaultKeyRequests() {
               disabled={isBlocked}
               onClick={() => {
                 setSendingId(id);
-                answer(request, assistant.vaultRequestApprove);
+                answer(request, assistant.vaultRequestApprove, () => setSent(true));
               }}
             >
               {busy && answering?.id === id ? "One moment…" : "Send the key"}
@@ -112,6 +120,12 @@ export function VaultKeyRequests() {
       </AccountBar>
     );
   });
+  return (
+    <>
+      {bars}
+      {isSent && <Notice tone="ok" text={KEY_SENT} onDismiss={() => setSent(false)} />}
+    </>
+  );
 }
 
 /** Whether the server can report news at once. */

@@ -2,6 +2,9 @@
 
 import type { PairingProgress } from "../../../shared/account.ts";
 
+/** The new device asks whether the other one says this. */
+export const KEY_SENT = "The key was sent. Go on at the new computer.";
+
 export type PairingPhase = PairingProgress["phase"];
 
 const PHASE_LABELS: Readonly<Record<PairingPhase, string>> = {
