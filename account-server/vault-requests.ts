@@ -87,7 +87,7 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
         FROM vault_requests
         WHERE account = ${account} AND device <> ${device}
           AND status = 'pending' AND expires_at > ${isoTime(now())}
-        ORDER BY expires_at`,
+        ORDER BY expires_at DESC`,
     })),
 
     route("GET", "/v1/auth/vault-requests/:id", (call) => {

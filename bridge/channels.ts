@@ -42,7 +42,7 @@ import type {
   DocumentStep,
   StoreSearchHit,
 } from "../shared/documents.ts";
-import type { CapabilityToggle, PluginRow, UserAnswer } from "../shared/grants.ts";
+import type { CapabilityToggle, PluginRow } from "../shared/grants.ts";
 import type { LocalModelRow, Settings } from "../shared/settings.ts";
 import type {
   BlockedSender,
@@ -100,7 +100,7 @@ export interface BridgeCalls {
   mcpDisconnect(id: string): ConnectionInfo[];
   mcpRemove(id: string): ConnectionInfo[];
   mcpPendingCalendars(): PendingCalendar[];
-  grantRespond(id: string, answer: UserAnswer): void;
+  grantRespond(id: string, approved: boolean): void;
   pluginsList(): PluginRow[];
   pluginSetEnabled(id: string, enabled: boolean): PluginRow[];
   pluginSetCapability(input: CapabilityToggle): PluginRow[];
@@ -147,9 +147,14 @@ export interface BridgeCalls {
   syncRelayServe(transferId: string): { chunks: number; bytes: number };
   pairingStart(): PairingInvite;
   pairingPoll(pairingId: string): PairingPollState;
-  pairingApprove(pairingId: string): DeviceApproval;
+  /** The code is the one that the new device shows. */
+  pairingApprove(pairingId: string, code: string): DeviceApproval;
   pairingCancel(pairingId: string): void;
-  pairingRedeem(input: { invite: string; deviceName: string }): { pairingId: string };
+  pairingRedeem(input: { invite: string; deviceName: string }): {
+    pairingId: string;
+    /** For the user to type on the device that has shown the link. */
+    code: string;
+  };
   pairingAwait(pairingId: string): {
     accountId: string;
     deviceId: string;
@@ -165,7 +170,7 @@ export interface BridgeCalls {
   vaultRequestAwait(): void;
   vaultRequestsList(): VaultKeyRequest[];
   syncSocketConnected(): boolean;
-  vaultRequestApprove(requestId: string): VaultKeyAnswer;
+  vaultRequestApprove(requestId: string, code: string): VaultKeyAnswer;
   vaultRequestDeny(requestId: string): VaultKeyAnswer;
   devicesList(): DeviceInfo[];
   devicesRename(deviceId: string, name: string): void;

@@ -91,17 +91,6 @@ export interface PairingInvite {
 export interface PairingPollState {
   status: string;
   deviceName?: string;
-  /** Once a device has used the invite. */
-  codes?: PairingCodes;
-}
-
-/**
- * What a device shows when it adds another one, and what that one shows once the user has typed this
- * there.
- */
-export interface PairingCodes {
-  shown: string;
-  expected: string;
 }
 
 /** What became of the copy that was sent to a new device. The device has joined in any case. */
@@ -140,7 +129,8 @@ export interface VaultKeyRequest {
 
 export interface VaultKeyRequestHandle {
   requestId: string;
-  expiresAt: string;
+  /** For the user to type on the device that sends the key. */
+  code: string;
 }
 
 /** Another device may have answered first; that is an outcome, not an error. */

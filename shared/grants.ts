@@ -52,12 +52,6 @@ export interface ActionRequest {
   deeds?: Deed[];
   /** An empty line begins a new paragraph. */
   text: string;
-  /** For the user to type on another computer. */
-  shownCode?: string;
-  /** What the user has to type here, because another computer shows it. */
-  expectedCode?: string;
-  /** The same, but only the answer tells which code the other computer shows. */
-  asksForCode?: true;
   /** The text of the button. */
   action: string;
   /** The user loses something by this action. */
@@ -66,8 +60,6 @@ export interface ActionRequest {
 
 /** Questions that only the user can answer, in the window. */
 export type UserQuestion = GrantRequest | ActionRequest;
-/** What the user has typed is a yes, too. */
-export type UserAnswer = boolean | string;
 export type AskUser = (question: UserQuestion) => Promise<boolean>;
 
 export interface CapabilityToggle {

@@ -1,7 +1,7 @@
 // Asks the user before the account gets another key. Everything that is shared is tied to the
 // present key, so all sharing ends with it. The question says so, and also how to avoid it.
 
-import { KEY_CHANGE_CANCELLED, type PairingCodes } from "../../shared/account.ts";
+import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
@@ -16,8 +16,6 @@ import {
 
 const SHARING_ENDS =
   "All sharing between you and other people then ends, on all your devices. To share again, you need new invites.";
-
-const KEY_LIMIT_MS = 10 * 60_000;
 
 const RESTORE: ActionRequest = {
   title: "Restore this backup?",
@@ -63,84 +61,9 @@ async function otherDeviceWarning(account: AccountContext): Promise<string> {
   return `This account is in use on “${latest.name}”, ${active}. Not yours? Press “Cancel”, then “Sign out”.\n\n`;
 }
 
-const IS_YOURS = {
-  title: "Is the other computer yours?",
-  text: "If it isn’t, somebody else could read everything you write.",
-  action: "Yes, it is mine",
-};
-
-/**
- * Other people can write digits on the user's screens, in the name of a folder for example. So the user
- * first makes the other computer show the code, both call it the same, and the user says at the end
- * whether that computer has sent the key.
- */
-const WHERE_CODE_IS =
-  "Press “Send the key” or “Add a device” there. It then shows the code for the new computer.";
-
-/** Asks on the device that sends its key. The user types there what the other one answers. */
-export async function isOwnDevice(
-  { options }: AccountContext,
-  { shown, expected }: PairingCodes,
-  signal: AbortSignal,
-): Promise<boolean> {
-  const text = `${IS_YOURS.text}\n\nGo there, and type this code for the new computer:`;
-  const question = { ...IS_YOURS, text, shownCode: shown, expectedCode: expected };
-  return Boolean((await options.confirm?.(question, signal)) ?? true);
-}
-
-/**
- * Waits for another device's key. Meanwhile the user types the code that the other one shows, and
- * there the one with which this device answers. Throws unless they do, and the key comes soon: the
- * computer may have slept, and somebody else may have woken it since.
- */
-export async function whileComparing<T extends object>(
-  { options, now }: AccountContext,
-  answerTo: (code: string) => string,
-  coming: Promise<T>,
-): Promise<{ received: T; code: string }> {
-  const begin = now();
-  const over = new AbortController();
-  let hasCome = false;
-  coming.then(
-    () => (hasCome = true),
-    // The other device may refuse while the user is still being asked.
-    () => over.abort(),
-  );
-  const ask = async (question: ActionRequest) => {
-    const answer = await options.confirm?.(question, over.signal);
-    if (over.signal.aborted) await coming;
-    return answer;
-  };
-  try {
-    for (;;) {
-      const text = `${IS_YOURS.text}\n\n${WHERE_CODE_IS}`;
-      const code = await ask({ ...IS_YOURS, text, asksForCode: true });
-      if (typeof code !== "string") throw new Error(KEY_CHANGE_CANCELLED);
-      const question = {
-        title: "Type this code on the other computer",
-        text: "When it says “The key was sent”, your notes can open here.",
-        shownCode: answerTo(code),
-        action: "Yes, open my notes",
-      };
-      let isTaken = await ask(question);
-      // Somebody may press the button before they have typed the code. So it stays until the key comes.
-      while (isTaken && !hasCome) {
-        isTaken = await Promise.race([ask(question), coming.then(() => true)]);
-      }
-      // The first code may have been mistyped.
-      if (!isTaken) continue;
-      const received = await coming;
-      if (now() - begin > KEY_LIMIT_MS) throw new Error("The key came too late. Begin again.");
-      return { received, code };
-    }
-  } finally {
-    over.abort();
-  }
-}
-
 /** For a key whose sending has failed: the server may have it, and could still hand it on. */
 export const mayHaveArrived = (failure: string) =>
-  `${failure} The key may have arrived all the same. If that computer isn’t to have it, press “Cancel” on it now, or sign out there and forget the key.`;
+  `${failure} The key may have arrived all the same. If that computer isn’t to have it, sign out there and forget the key.`;
 
 /** Without a key in the backup, the account gets a new one, which only matters for sharing. */
 export async function askBeforeRestoring(account: AccountContext, backedUp?: string) {

@@ -1,6 +1,5 @@
-// Adds a new device to the account with an invite that another device shows. The key is encrypted
-// for the new device only. The server could replace the new device's public key with its own, so
-// the user types a code first.
+// Adds a new device to the account with an invite that another device shows. The new device then shows
+// a code. The key only opens there, and only if somebody has typed this code on the other device.
 
 import {
   KEY_CHANGE_CANCELLED,
@@ -12,18 +11,14 @@ import {
 import { sameServer } from "../../shared/server-address.ts";
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
 import {
-  answeringCode,
   decodePairingInvite,
   encodePairingInvite,
-  generatePairingKeyPair,
   generatePairingSecret,
-  newPairingCode,
   redeemTokenHash,
   redeemTokenOf,
+  requestKey,
   sealPairingPayload,
-  secretBetween,
-  unsealPairingPayload,
-  type PairingKeyPair,
+  type KeyRequest,
   type PairingPayload,
 } from "../crypto/pairing.ts";
 import { errorText } from "../lib/errors.ts";
@@ -31,7 +26,7 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
 import { throughDrops } from "../sync/client/net.ts";
 import type { Account } from "./account.ts";
-import { askBeforeUsingKey, mayHaveArrived, whileComparing } from "./key-change.ts";
+import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
@@ -42,21 +37,12 @@ const PAIRING_POLL_MS = 1_000;
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
 
-interface Invite {
-  linkSecret: string;
-  code: string;
-  keyPair: PairingKeyPair;
-  /** The public key for which the code is shown. */
-  shownKey?: string;
-}
-
 interface Join {
   pairingId: string;
   attempt: AbortSignal;
   client: AccountClient;
   redeemToken: string;
-  secretFor: (code: string) => string;
-  keyPair: PairingKeyPair;
+  open: KeyRequest["open"];
   deviceName: string;
 }
 
@@ -71,7 +57,8 @@ export class DevicePairing {
   readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #startEngines: () => void;
-  readonly #invites = new Map<string, Invite>();
+  /** The secrets of the links that this device has shown. */
+  readonly #invites = new Map<string, string>();
   #join: Join | undefined;
 
   constructor(account: Account, copies: RelayCopies, startEngines: () => void) {
@@ -84,43 +71,32 @@ export class DevicePairing {
 
   async startDevicePairing(): Promise<PairingInvite> {
     const linkSecret = generatePairingSecret();
-    const keyPair = generatePairingKeyPair();
     const transport = this.#account.requireTransport();
     const { pairingId } = await transport.createPairing(redeemTokenHash(redeemTokenOf(linkSecret)));
     // The page counts the time down, and the server's clock may differ from that of this computer.
     const expiresAt = new Date(Date.now() + PAIRING_TIMEOUT_MS).toISOString();
-    this.#invites.set(pairingId, { linkSecret, keyPair, code: newPairingCode() });
+    this.#invites.set(pairingId, linkSecret);
     this.#show({ pairingId, side: "old", phase: "awaiting-redeem" });
     const inviteUrl = encodePairingInvite({
       id: pairingId,
       secret: linkSecret,
-      publicKeyB64: keyPair.publicKeyB64,
       serverUrl: this.#account.serverUrl(),
     });
     return { pairingId, inviteUrl, expiresAt };
   }
 
   async pollDevicePairing(pairingId: string): Promise<PairingPollState> {
-    const invite = this.#inviteOf(pairingId);
+    this.#linkSecretOf(pairingId);
     const transport = this.#account.requireTransport();
     // This is repeated for minutes, and a short loss of the connection must not end the invitation.
     const pairing = await throughDrops(() => transport.getPairing(pairingId), this.#account.timers);
-    const { status, deviceName, newDevicePublicKey: key } = pairing;
-    if (key) {
-      invite.shownKey ??= key;
-      requireShownKey(invite.shownKey, key);
-    }
-    const expected = key && answeringCode(secretWith(invite, key), pairingId, key);
-    return {
-      status,
-      ...(deviceName && { deviceName }),
-      ...(expected && { codes: { shown: invite.code, expected } }),
-    };
+    const { status, deviceName } = pairing;
+    return { status, ...(deviceName && { deviceName }) };
   }
 
-  /** Sends the key, then the copy that the new device asks for. */
-  async approveDevicePairing(pairingId: string): Promise<DeviceApproval> {
-    const invite = this.#inviteOf(pairingId);
+  /** Sends the key, then the copy that the new device asks for. That one shows the code. */
+  async approveDevicePairing(pairingId: string, code: string): Promise<DeviceApproval> {
+    const linkSecret = this.#linkSecretOf(pairingId);
     const { session } = this.#account;
     if (!session?.vaultKeyHex) {
       throw new Error("Set up or unlock the vault before approving a device");
@@ -130,20 +106,19 @@ export class DevicePairing {
     if (status !== "redeemed" || !key) {
       throw new Error(`Pairing is ${status}; only a redeemed pairing can be approved`);
     }
-    requireShownKey(invite.shownKey, key);
 
     const isNew = await askBeforeUsingKey(this.#account, session.vaultKeyHex);
-    if (isNew) session.keySince = this.#account.now();
 
     let known: Set<string>;
     this.#show({ pairingId, side: "old", phase: "approving" });
     try {
       // The new device has no id yet. Its request will be the first one that isn't in this list.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-      const payload = keyToSend(this.#account, session);
-      const sealed = sealPairingPayload(payload, key, secretWith(invite, key));
       // From now on it can't be taken back. The user may have done so while the server was slow.
       if (!this.#invites.delete(pairingId)) throw new Error(KEY_CHANGE_CANCELLED);
+      if (isNew) session.keySince = this.#account.now();
+      const payload = keyToSend(this.#account, session);
+      const sealed = sealPairingPayload(payload, key, code, linkSecret);
       await this.#sendKey(pairingId, sealed);
     } catch (error) {
       this.#hide();
@@ -164,27 +139,23 @@ export class DevicePairing {
 
   // On the new device
 
-  async redeemPairingInvite(invite: string, deviceName: string): Promise<{ pairingId: string }> {
+  async redeemPairingInvite(
+    invite: string,
+    deviceName: string,
+  ): Promise<{ pairingId: string; code: string }> {
     this.#requireNoKey();
-    const {
-      id: pairingId,
-      secret: linkSecret,
-      publicKeyB64,
-      serverUrl,
-    } = decodePairingInvite(invite);
+    const { id: pairingId, secret: linkSecret, serverUrl } = decodePairingInvite(invite);
     this.#requireSameServer(serverUrl);
-    // Otherwise two computers could be asked about at the same time.
+    // Otherwise two codes could be shown at the same time.
     withdrawKeyRequest(this.#account);
     const attempt = this.#account.beginAttempt();
     const client = new AccountClient(this.#account.serverUrl(), attempt);
-    const keyPair = generatePairingKeyPair();
-    const secretFor = (code: string) => secretBetween(keyPair, publicKeyB64, code, linkSecret);
+    const { publicKeyB64: newDevicePublicKey, code, open } = requestKey(linkSecret);
     const redeemToken = redeemTokenOf(linkSecret);
-    const newDevicePublicKey = keyPair.publicKeyB64;
     await client.redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
-    this.#join = { pairingId, attempt, client, redeemToken, secretFor, keyPair, deviceName };
+    this.#join = { pairingId, attempt, client, redeemToken, open, deviceName };
     this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
-    return { pairingId };
+    return { pairingId, code };
   }
 
   /** Resolves once this device belongs to the account and has its first copy. */
@@ -193,14 +164,8 @@ export class DevicePairing {
     if (join?.pairingId !== pairingId) throw new Error("redeem the invite on this device first");
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
-      // The link may have come from somebody else.
-      const { secretFor, keyPair } = join;
-      const { received: approval, code } = await whileComparing(
-        this.#account,
-        (shown) => answeringCode(secretFor(shown), pairingId, keyPair.publicKeyB64),
-        this.#approvalOf(join),
-      );
-      const received = unsealPairingPayload(approval.sealedPayload, keyPair, secretFor(code));
+      const approval = await this.#approvalOf(join);
+      const received = join.open(approval.sealedPayload);
       this.#account.usedLast = received.usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
       const joined = await this.#enrol(join, approval.enrollmentGrant, received);
@@ -328,10 +293,10 @@ export class DevicePairing {
     }
   }
 
-  #inviteOf(pairingId: string): Invite {
-    const invite = this.#invites.get(pairingId);
-    if (!invite) throw new Error("this device did not create that pairing");
-    return invite;
+  #linkSecretOf(pairingId: string): string {
+    const secret = this.#invites.get(pairingId);
+    if (!secret) throw new Error("this device did not create that pairing");
+    return secret;
   }
 
   #requireNoKey(): void {
@@ -355,15 +320,4 @@ export class DevicePairing {
     this.#account.pairing = undefined;
     this.#account.changed();
   }
-}
-
-const secretWith = ({ keyPair, linkSecret, code }: Invite, theirKey: string) =>
-  secretBetween(keyPair, theirKey, code, linkSecret);
-
-/** Throws if this isn't the public key whose code the user has compared. */
-export function requireShownKey(shown: string | undefined, key: string): void {
-  if (shown === key) return;
-  throw new Error(
-    "Another device has taken the place of the one that was shown here, so the key was not sent. Begin again.",
-  );
 }

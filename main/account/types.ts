@@ -2,7 +2,7 @@
 
 import type { SyncNotice } from "../../shared/account.ts";
 import type { SyncableStore } from "../../shared/documents.ts";
-import type { ActionRequest, UserAnswer } from "../../shared/grants.ts";
+import type { ActionRequest } from "../../shared/grants.ts";
 import type { CredentialStore, KeyStore } from "../connections/credential-store.ts";
 import type { Clock, Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
@@ -28,8 +28,8 @@ export interface AccountManagerOptions {
   /** Called after each change. Resolves when the workspace is open or waits for a password. */
   onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
-  /** Asks the user. Without this, the answer is always yes. The signal withdraws the question. */
-  confirm?: (question: ActionRequest, signal?: AbortSignal) => Promise<UserAnswer>;
+  /** Asks the user. Without this, the answer is always yes. */
+  confirm?: (question: ActionRequest) => Promise<boolean>;
   /** Called when this device has got a key, so that questions about that can be closed. */
   onKey?: () => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */

@@ -1,59 +1,49 @@
 import { expect, test } from "vitest";
 import { toBase64, toBase64Url, utf8Encode } from "./encodings.ts";
 import {
-  answeringCode,
   decodePairingInvite,
   decodePairingPublicKey,
   encodePairingInvite,
-  generatePairingKeyPair,
   generatePairingSecret,
   isAcceptableServerUrl,
   redeemTokenHash,
   redeemTokenOf,
+  requestKey,
   sealPairingPayload,
-  secretBetween,
-  unsealPairingPayload,
 } from "./pairing.ts";
 
 const vaultKeyHex = "0f".repeat(32);
 
-test("the vault key opens on the device it was sealed for, and only from one that knows the secret", () => {
-  const [joining, sending, other] = [1, 2, 3].map(() => generatePairingKeyPair());
-  const secret = secretBetween(sending!, joining!.publicKeyB64, "123456");
-  const sealed = sealPairingPayload({ vaultKeyHex }, joining!.publicKeyB64, secret);
-  const known = secretBetween(joining!, sending!.publicKeyB64, "123456");
-  expect(unsealPairingPayload(sealed, joining!, known)).toEqual({ v: 1, vaultKeyHex });
-
-  const refusal = "did not come from the computer that you confirmed";
-  expect(() => unsealPairingPayload(sealed, other!, known)).toThrow(refusal);
-  for (const [sender, code] of [
-    [other!, "123456"],
-    [sending!, "123457"],
-  ] as const) {
-    const foreign = secretBetween(joining!, sender.publicKeyB64, code);
-    expect(() => unsealPairingPayload(sealed, joining!, foreign)).toThrow(refusal);
-  }
+test("the vault key opens only where the code was shown that was typed, and where the link is known", () => {
+  const linkSecret = generatePairingSecret();
+  const { publicKeyB64, code, open } = requestKey(linkSecret);
+  expect(code).toMatch(/^\d{6}$/);
+  expect(publicKeyB64).toHaveLength(60);
+  const other = code === "123456" ? "654321" : "123456";
+  const sealed = [
+    sealPairingPayload({ vaultKeyHex }, publicKeyB64, other, linkSecret),
+    sealPairingPayload({ vaultKeyHex }, publicKeyB64, code),
+    sealPairingPayload({ vaultKeyHex }, requestKey(linkSecret).publicKeyB64, code, linkSecret),
+  ];
+  for (const box of sealed) expect(() => open(box)).toThrow("Another code was typed");
+  const box = sealPairingPayload({ vaultKeyHex }, publicKeyB64, code, linkSecret);
+  expect(open(box)).toEqual({ v: 1, vaultKeyHex });
 });
 
 test("only a whole vault key is taken", () => {
-  const joining = generatePairingKeyPair();
-  const secret = generatePairingSecret();
+  const { publicKeyB64, code, open } = requestKey();
   for (const half of ["", "0f"]) {
-    const sealed = sealPairingPayload({ vaultKeyHex: half }, joining.publicKeyB64, secret);
-    expect(() => unsealPairingPayload(sealed, joining, secret)).toThrow("missing vaultKeyHex");
+    const sealed = sealPairingPayload({ vaultKeyHex: half }, publicKeyB64, code);
+    expect(() => open(sealed)).toThrow("missing vaultKeyHex");
   }
 });
 
-test("codes and tokens never change, or two versions could not pair", () => {
+test("tokens never change, or two versions could not pair", () => {
   const secret = toBase64Url(new Uint8Array(32).fill(7));
-  const key = toBase64(new Uint8Array(32).fill(9));
   expect(redeemTokenHash(secret)).toMatchInlineSnapshot(
     `"b067fce582f3127271a2214cf078d4320c5f352cb8993b6afb0340864bbb9450"`,
   );
-  expect(answeringCode(secret, "pairing", key)).toMatchInlineSnapshot(`"058594"`);
   expect(redeemTokenOf(secret)).not.toContain(secret);
-  const pair = generatePairingKeyPair();
-  expect(pair.publicKeyB64).toHaveLength(60);
   expect(generatePairingSecret()).toMatch(/^[\w-]{43}$/);
 });
 
@@ -67,7 +57,6 @@ test("an invite is read as people paste it", () => {
   const invite = {
     id: "p",
     secret: "s",
-    publicKeyB64: "k",
     serverUrl: "https://sync.example:8443",
   };
   const link = encodePairingInvite(invite);
@@ -85,7 +74,7 @@ const badInvites = [
   [encoded([]), "unsupported pairing invite version undefined"],
   [encoded({ v: 1, id: "p", s: 1, u: "" }), "not a pairing invite (missing fields)"],
   [
-    encoded({ v: 1, id: "p", s: "s", k: "k", u: "http://sync.example" }),
+    encoded({ v: 1, id: "p", s: "s", u: "http://sync.example" }),
     "pairing invite points at an unsupported server URL",
   ],
 ] as const;

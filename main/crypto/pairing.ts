@@ -1,10 +1,7 @@
-// Hands the vault key to another device, in a box that only the receiver can open and only the
-// sender can have made. Both know a secret that follows from their two key pairs, from a link if there
-// is one, and from six digits that the sender shows and the user types on the new device. That one
-// shows six digits, too, which follow from the secret. The server passes on public keys and could
-// replace them with its own, but then these digits are wrong, and the sender sends nothing.
+// Hands the vault key to another device, in a box that opens only there, once somebody has typed the
+// code that it shows. There may also be a link, with a secret that both devices know.
 
-import { createHash, hkdfSync, randomBytes, randomInt } from "node:crypto";
+import { createHash, hkdfSync, randomBytes } from "node:crypto";
 import {
   fromBase64,
   fromBase64Url,
@@ -14,26 +11,27 @@ import {
   utf8Encode,
 } from "./encodings.ts";
 import { joinBytes } from "./envelope.ts";
-import { generateSharingKeyPair, SPKI_X25519_PREFIX, X25519_KEY_BYTES } from "./keys.ts";
-import { sharedSecret, unwrapKey, wrapKeyForRecipient } from "./sealed-box.ts";
+import { SPKI_X25519_PREFIX, X25519_KEY_BYTES } from "./keys.ts";
+import { requestByCode, sealWithCode } from "./typed-code.ts";
 
 const SECRET_BYTES = 32;
-const CODES = 1_000_000;
 const PAIRING_VERSION = 1;
 const PAIRING_INVITE_PREFIX = "velmora://pair#";
-const SEAL_LABEL = utf8Encode("assistant/pairing/seal/v2");
+const OTHER_CODE =
+  "Another code was typed on the other computer, so no key was taken. Begin again: you get a new code.";
 
 // These labels must not change: two devices with different versions would not understand each other.
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
-const CONFIRMATION_SALT = utf8Encode("assistant/pairing/confirm/v2");
 
-export interface PairingKeyPair {
-  privateKey: Uint8Array;
-  publicKey: Uint8Array;
-  /** The public key in the form in which it is sent. */
+/** What a device sends when it asks for the key, and what it keeps. */
+export interface KeyRequest {
   publicKeyB64: string;
+  /** Six digits. Whoever sends the key types them. */
+  code: string;
+  /** Throws unless the key was sealed with the code. */
+  open(sealedB64: string): PairingPayload;
 }
 
 export interface PairingPayload {
@@ -53,8 +51,6 @@ export interface PairingPayload {
 export interface PairingInvite {
   id: string;
   secret: string;
-  /** That of the device that shows the link. */
-  publicKeyB64: string;
   serverUrl: string;
 }
 
@@ -73,9 +69,33 @@ export function redeemTokenHash(token: string): string {
   return createHash("sha256").update(`${REDEEM_LABEL}|${token}`).digest("hex");
 }
 
-export function generatePairingKeyPair(): PairingKeyPair {
-  const pair = generateSharingKeyPair();
-  return { ...pair, publicKeyB64: encodePairingPublicKey(pair.publicKey) };
+export function requestKey(linkSecret = ""): KeyRequest {
+  const { code, publicKey, open } = requestByCode(fromBase64Url(linkSecret));
+  return {
+    code,
+    publicKeyB64: encodePairingPublicKey(publicKey),
+    open(sealedB64) {
+      let opened: Uint8Array;
+      try {
+        opened = open(fromBase64(sealedB64));
+      } catch (error) {
+        throw new Error(OTHER_CODE, { cause: error });
+      }
+      return readPayload(opened);
+    },
+  };
+}
+
+export function sealPairingPayload(
+  content: Omit<PairingPayload, "v">,
+  theirPublicKeyB64: string,
+  code: string,
+  linkSecret = "",
+): string {
+  const payload: PairingPayload = { v: PAIRING_VERSION, ...content };
+  const theirs = decodePairingPublicKey(theirPublicKeyB64);
+  const message = utf8Encode(JSON.stringify(payload));
+  return toBase64(sealWithCode(message, theirs, code, fromBase64Url(linkSecret)));
 }
 
 function encodePairingPublicKey(publicKey: Uint8Array): string {
@@ -96,61 +116,8 @@ export function decodePairingPublicKey(text: string): Uint8Array {
   return bytes.slice(SPKI_X25519_PREFIX.length);
 }
 
-/**
- * Without one of the two private keys, nobody can work this out, even if they have seen the link.
- * Somebody who has come in between has a secret with each device, but doesn't know the code that the
- * sending one shows.
- */
-export function secretBetween(
-  { privateKey }: PairingKeyPair,
-  theirPublicKeyB64: string,
-  code: string,
-  linkSecret = "",
-): string {
-  const shared = sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64));
-  return toBase64Url(joinBytes(shared, utf8Encode(code), fromBase64Url(linkSecret)));
-}
-
-/**
- * The hash of a public key. A device sends it first, and the key only when the other device has sent
- * its own. Otherwise the server could look for a key of its own that gives the same code.
- */
-export function commitmentTo(publicKeyB64: string): string {
-  return createHash("sha256").update(publicKeyB64).digest("hex");
-}
-
-export function isCommitment(text: string): boolean {
-  return /^[0-9a-f]{64}$/.test(text);
-}
-
-const sealLabel = (secret: string) => joinBytes(SEAL_LABEL, fromBase64Url(secret));
-
-export function sealPairingPayload(
-  content: Omit<PairingPayload, "v">,
-  recipientPublicKeyB64: string,
-  secret: string,
-): string {
-  const payload: PairingPayload = { v: PAIRING_VERSION, ...content };
-  const recipient = decodePairingPublicKey(recipientPublicKeyB64);
-  return toBase64(
-    wrapKeyForRecipient(utf8Encode(JSON.stringify(payload)), recipient, sealLabel(secret)),
-  );
-}
-
-export function unsealPairingPayload(
-  sealedB64: string,
-  { privateKey }: Pick<PairingKeyPair, "privateKey">,
-  secret: string,
-): PairingPayload {
-  let opened: Uint8Array;
-  try {
-    opened = unwrapKey(fromBase64(sealedB64), privateKey, sealLabel(secret));
-  } catch (error) {
-    const message =
-      "The key did not come from the computer that you confirmed, so it was not taken. Begin again.";
-    throw new Error(message, { cause: error });
-  }
-  const content = requireObject(JSON.parse(utf8Decode(opened)));
+function readPayload(bytes: Uint8Array): PairingPayload {
+  const content = requireObject(JSON.parse(utf8Decode(bytes)));
   const { v, vaultKeyHex, email, emailDoor, usedLast, keySince, shared } = content;
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
@@ -168,30 +135,9 @@ export function unsealPairingPayload(
   };
 }
 
-/** Six digits that the sending device shows. Nobody else knows them before the user types them. */
-export function newPairingCode(): string {
-  return sixDigits(randomInt(CODES));
-}
-
-/**
- * The six digits with which the new device answers. Without a link, the sender's public key takes the
- * place of the id.
- */
-export function answeringCode(
-  secret: string,
-  pairingId: string,
-  newDevicePublicKeyB64: string,
-): string {
-  const info = utf8Encode(`${pairingId}|${newDevicePublicKeyB64}`);
-  const bytes = hkdfSync("sha256", fromBase64Url(secret), CONFIRMATION_SALT, info, 32);
-  return sixDigits(new DataView(bytes).getBigUint64(0) % BigInt(CODES));
-}
-
-const sixDigits = (code: number | bigint) => code.toString().padStart(6, "0");
-
 export function encodePairingInvite(invite: PairingInvite): string {
-  const { id, secret: s, publicKeyB64: k, serverUrl: u } = invite;
-  const payload = JSON.stringify({ v: PAIRING_VERSION, id, s, k, u });
+  const { id, secret: s, serverUrl: u } = invite;
+  const payload = JSON.stringify({ v: PAIRING_VERSION, id, s, u });
   return PAIRING_INVITE_PREFIX + toBase64Url(utf8Encode(payload));
 }
 
@@ -201,16 +147,15 @@ export function decodePairingInvite(input: string): PairingInvite {
   const payload = link.slice(link.lastIndexOf("#") + 1).trim();
   if (payload === "") throw new Error("not a pairing invite (empty payload)");
 
-  const { v, id, s, k, u } = invitePayloadOf(payload);
+  const { v, id, s, u } = invitePayloadOf(payload);
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing invite version ${String(v)}`);
-  const isWhole = typeof id === "string" && typeof s === "string" && typeof k === "string";
-  if (!isWhole || typeof u !== "string") {
+  if (typeof id !== "string" || typeof s !== "string" || typeof u !== "string") {
     throw new Error("not a pairing invite (missing fields)");
   }
   if (!isAcceptableServerUrl(u)) {
     throw new Error("pairing invite points at an unsupported server URL");
   }
-  return { id, secret: s, publicKeyB64: k, serverUrl: u };
+  return { id, secret: s, serverUrl: u };
 }
 
 /** Whether the address is encrypted, or on this computer. */

@@ -109,9 +109,7 @@ export async function askInBox(
   question: UserQuestion,
 ): Promise<boolean> {
   if ("title" in question) {
-    const { title, deeds = [], text, shownCode, asksForCode, action } = question;
-    // A code can only be typed in the window.
-    if (shownCode || asksForCode) return false;
+    const { title, deeds = [], text, action } = question;
     const detail = [...deeds.map(inOneLine), text].join(" ");
     return (await shell.dialogs.ask({ message: title, detail, buttons: [action, "Cancel"] })) === 0;
   }

@@ -4,7 +4,6 @@
 import { readWebPicture } from "./web-picture.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
 import type { SignOutOutcome } from "../../shared/account.ts";
-import type { UserAnswer } from "../../shared/grants.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
 import type { GoogleSignIn } from "../connections/google-identity.ts";
@@ -30,7 +29,7 @@ interface RequestTargets {
   updater: Updater;
   previewChime(id: string): void;
   accountChanged(): void;
-  answerQuestion(id: string, answer: UserAnswer): void;
+  answerQuestion(id: string, approved: boolean): void;
 }
 
 /** The two about the appearance are answered in appearance.ts. */
@@ -107,7 +106,7 @@ function handlersFor(
     pluginSetCapability: (input) => backend().extensions.pluginSetCapability(input),
     pluginRollback: (id, version) => backend().extensions.pluginRollback(id, version),
     pluginUninstall: (id) => backend().extensions.pluginUninstall(id),
-    grantRespond: (id, answer) => targets.answerQuestion(id, answer),
+    grantRespond: (id, approved) => targets.answerQuestion(id, approved),
 
     docsList: (query) => backend().documents.list(query),
     docsCreate: (input) =>
@@ -184,7 +183,7 @@ function handlersFor(
     // At the lock screen of a workspace, nobody must be able to add a device or save a copy.
     pairingStart: () => accountInUse().pairing.startDevicePairing(),
     pairingPoll: (id) => accountInUse().pairing.pollDevicePairing(id),
-    pairingApprove: (id) => accountInUse().pairing.approveDevicePairing(id),
+    pairingApprove: (id, code) => accountInUse().pairing.approveDevicePairing(id, code),
     pairingCancel: (id) => accountInUse().pairing.cancelDevicePairing(id),
     pairingRedeem: ({ invite, deviceName }) =>
       account().pairing.redeemPairingInvite(invite, deviceName),
@@ -193,7 +192,7 @@ function handlersFor(
     vaultRequestAsk: (replace) => account().keyRequests.requestVaultKey({ replace }),
     vaultRequestAwait: () => account().keyRequests.awaitVaultKey(),
     vaultRequestsList: () => accountInUse().keyRequests.listVaultKeyRequests(),
-    vaultRequestApprove: (id) => accountInUse().keyRequests.approveVaultKeyRequest(id),
+    vaultRequestApprove: (id, code) => accountInUse().keyRequests.approveVaultKeyRequest(id, code),
     vaultRequestDeny: (id) => accountInUse().keyRequests.denyVaultKeyRequest(id),
     syncExportBackup: (passphrase) => backups.save(accountInUse().snapshots, passphrase),
     syncPickBackup: () => backups.pick(),

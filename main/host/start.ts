@@ -133,7 +133,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     for (const waiting of questions()) waiting.askAgain();
   };
   const accountManager = new AccountManager({
-    confirm: (question, signal) => accountQuestions.answerTo(question, signal),
+    confirm: (question) => accountQuestions.ask(question),
     onKey: () => accountQuestions.withdrawAll(),
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
@@ -223,8 +223,8 @@ export async function startHost(options: HostOptions): Promise<void> {
     updater,
     previewChime: (id) => void chimes.previewChime(id),
     accountChanged,
-    answerQuestion(id, answer) {
-      for (const waiting of questions()) waiting.respond(id, answer);
+    answerQuestion(id, approved) {
+      for (const waiting of questions()) waiting.respond(id, approved);
     },
   });
   registerAppearanceIpc(shell, profile);

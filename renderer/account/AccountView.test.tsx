@@ -164,6 +164,8 @@ test("a key request that another device settled says so, and its buttons do noth
   });
   const page = await mountPage(<VaultKeyRequests />, bridge);
   await page.click("Send the key");
+  await page.type(".dialog input", "123 456");
+  await page.settle(() => document.querySelector<HTMLFormElement>(".dialog form")!.requestSubmit());
   expect(page.text()).toContain("That request is no longer waiting.");
   expect(page.button("Send the key").disabled).toBe(true);
 

@@ -4,28 +4,38 @@
 import type { AccountStatus } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
 import { dismissInterrupt, useVisibleInterrupts } from "../lib/interrupts.ts";
+import { latestOnly } from "../lib/latest-only.ts";
 import { createStore, useStore } from "../lib/store.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { AccountBar } from "./AccountBar.tsx";
-import { CodeNotice } from "./devices/CodeNotice.tsx";
+import { ConfirmationCode } from "./devices/CodeDialog.tsx";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
-/** The request for the other key. It goes on when the user leaves the screen. */
-type Asking = "asking" | { error: string } | null;
+/** The request for the other key. The code is for the user to type on the other computer. */
+type Asking = { code: string } | { error: string } | null;
 const asking = createStore<Asking>(null);
+const asks = latestOnly();
 
 async function askForOtherKey(): Promise<void> {
-  asking.set("asking");
+  const isLatest = asks.begin();
+  const show = (state: Asking) => isLatest() && asking.set(state);
   try {
-    await assistant.vaultRequestAsk(true);
+    show(await assistant.vaultRequestAsk(true));
     await assistant.vaultRequestAwait();
-    asking.set(null);
+    show(null);
   } catch (error) {
-    asking.set({ error: errorText(error) });
+    show({ error: errorText(error) });
   }
+}
+
+/** The key still comes if the code was typed. */
+function closeCode(): void {
+  asks.drop();
+  asking.set(null);
 }
 
 interface OtherKeyBannerProps {
@@ -38,12 +48,11 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
   const { keyReplaced } = status;
   const ask = useStore(asking);
   const use = useAction();
-  const isAsking = ask === "asking";
   return (
     <AccountBar
       tone="warn"
       title="This computer and another one don’t receive each other’s changes"
-      error={ask && !isAsking ? ask.error : use.error}
+      error={ask && "error" in ask ? ask.error : use.error}
       actions={
         <>
           {keyReplaced && (
@@ -55,27 +64,33 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
               I no longer have the other computer
             </Button>
           )}
-          <Button small look="primary" disabled={isAsking} onClick={() => void askForOtherKey()}>
-            {isAsking ? "Waiting for the key…" : "Take the other computer’s key"}
+          <Button small look="primary" onClick={() => void askForOtherKey()}>
+            Take the other computer’s key
           </Button>
           {onDismiss && <BannerDismiss onDismiss={onDismiss} />}
         </>
       }
     >
-      {isAsking ? (
-        <CodeNotice text="Now press “Send the key” on the other computer." />
-      ) : (
-        <>
-          <p>
-            This account is also in use on another computer, with a different key. Not yours?{" "}
-            {keyReplaced ? "Remove it under Account → Devices." : "Sign out."}
-          </p>
-          <p>
-            If it is, take its key, and both have everything you wrote.{" "}
-            {!keyReplaced &&
-              "If you share anything, press that button on the other computer instead: you then keep everything that is shared."}
-          </p>
-        </>
+      <p>
+        This account is also in use on another computer, with a different key. Not yours?{" "}
+        {keyReplaced ? "Remove it under Account → Devices." : "Sign out."}
+      </p>
+      <p>
+        If it is, take its key, and both have everything you wrote.{" "}
+        {!keyReplaced &&
+          "If you share anything, press that button on the other computer instead: you then keep everything that is shared."}
+      </p>
+      {ask && "code" in ask && (
+        <Dialog
+          alone
+          staysOnPress
+          title="Go to the other computer"
+          onClose={closeCode}
+          foot={<Button onClick={closeCode}>Close</Button>}
+        >
+          <p>Press “Send the key” there, and type this code:</p>
+          <ConfirmationCode code={ask.code} />
+        </Dialog>
       )}
     </AccountBar>
   );

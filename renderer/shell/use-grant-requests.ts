@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { UserAnswer, UserQuestion } from "../../shared/grants.ts";
+import type { UserQuestion } from "../../shared/grants.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 
 interface WaitingGrant {
@@ -45,12 +45,12 @@ export function useGrantRequests() {
 
   const asked = first && !isFromOthers(first) ? [first] : gathered;
 
-  const decide = async (answerTo: (id: string) => UserAnswer) => {
+  const decide = async (isAllowed: (id: string) => boolean) => {
     if (busy) return;
     setBusy(true);
     for (const { id } of asked) {
       try {
-        await assistant.grantRespond(id, answerTo(id));
+        await assistant.grantRespond(id, isAllowed(id));
       } catch {
         // The host no longer waits for this answer.
       }
@@ -60,7 +60,7 @@ export function useGrantRequests() {
     setBusy(false);
   };
 
-  return { asked, busy, decide: (answerTo: (id: string) => UserAnswer) => void decide(answerTo) };
+  return { asked, busy, decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed) };
 }
 
 export type GrantRequests = ReturnType<typeof useGrantRequests>;

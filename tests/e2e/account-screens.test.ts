@@ -17,7 +17,7 @@ import {
   press,
   takeUp,
 } from "./account.ts";
-import { handKeyOver, newProfile, openApplication, startServer, typeCode } from "./application.ts";
+import { handKeyOver, newProfile, openApplication, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -162,11 +162,10 @@ test("what has run out can be asked for again, and a booked deletion be called o
   const invite = await inviteDevice(laptop);
   await using desk = await openApplication({ environment });
   await takeUp(desk, invite);
-  await typeCode(desk.page, laptop.page, "Yes, it is mine");
-  const answer = await desk.page.getByLabel("Confirmation code").textContent();
-  await laptop.page.getByLabel(/^(Code for the new computer|Then type here)/).fill(answer!);
+  const code = await desk.page.getByLabel("Confirmation code").textContent();
+  await laptop.page.getByLabel("Six-digit code").fill(code!);
   server.pass(1);
-  await press(laptop.page, "Approve");
+  await press(laptop.page, "Send the key");
   await laptop.page.getByText("This invite expired. Start a new one.").waitFor();
   await press(laptop.page, "Close");
   await desk.page.getByText("This pairing invite expired").waitFor();

@@ -28,18 +28,14 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   await expectNoBarriers(first.page);
 
   await takeUp(second, invite);
-  const code = first.page.getByLabel("Confirmation code");
+  const code = second.page.getByLabel("Confirmation code");
   expect(await code.textContent()).toMatch(/^\d{3} \d{3}$/);
   await expectNoBarriers(second.page);
-  const field = first.page.getByLabel(/^(Code for the new computer|Then type here)/);
-  await field.fill("123");
+  await first.page.getByLabel("Six-digit code").fill("123 45x");
   await expectNoBarriers(first.page);
-  await field.fill("123 45x");
-  expect(await first.page.getByRole("button", { name: "Approve" }).isDisabled()).toBe(true);
+  expect(await first.page.getByRole("button", { name: "Send the key" }).isDisabled()).toBe(true);
 
-  await typeCode(second.page, first.page, "Yes, it is mine");
-  await typeCode(first.page, second.page, "Approve");
-  await press(second.page, "Yes, open my notes");
+  await typeCode(first.page, second.page);
   await first.page.getByText("can now decrypt and sync your data").waitFor();
   await second.page.getByText("Packing list").first().waitFor();
   await second.page.getByText("✅ This device is linked").waitFor();
@@ -65,7 +61,8 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   const denied = await inviteDevice(first);
   await second.page.getByLabel("Pairing link").fill(denied);
   await press(second.page, "Link this device");
-  await press(first.page, "Deny");
+  await first.page.getByLabel("Six-digit code").waitFor();
+  await press(first.page, "Cancel");
   await first.page.getByText("You denied this device.").waitFor();
   await press(first.page, "Close");
   await second.page.getByText("The other device denied this pairing").waitFor();
@@ -80,20 +77,19 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   await press(second.page, "Link this device");
   await second.page.getByRole("alert").waitFor();
 
-  // This device was closed between comparing the code and the approval, so it never got the key.
+  // This device was closed while it showed its code, so it never got the key.
   const lost = await inviteDevice(first);
   await second.page.getByLabel("Pairing link").fill(lost);
   await press(second.page, "Link this device");
-  await second.page.getByText("Is the other computer yours?").waitFor();
+  await second.page.getByLabel("Confirmation code").waitFor();
   second.process.kill("SIGTERM");
-  await press(first.page, "Deny");
+  await first.page.getByLabel("Six-digit code").waitFor();
+  await press(first.page, "Cancel");
   await press(first.page, "Close");
 
   second = await computers.reopenSecond();
   await takeUp(second, await inviteDevice(first));
-  await typeCode(second.page, first.page, "Yes, it is mine");
-  await typeCode(first.page, second.page, "Approve");
-  await press(second.page, "Yes, open my notes");
+  await typeCode(first.page, second.page);
   await second.page.getByText("Packing list").first().waitFor();
 });
 

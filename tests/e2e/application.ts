@@ -254,16 +254,14 @@ export async function signInBoth(laptop: OpenApplication, desktop: OpenApplicati
 /** Sends the key to a computer that has signed in and asks for it. */
 export async function handKeyOver(from: OpenApplication, to: OpenApplication): Promise<void> {
   await from.page.getByRole("button", { name: "Send the key" }).click();
-  await typeCode(to.page, from.page, "Yes, it is mine");
-  await typeCode(from.page, to.page, "Yes, it is mine");
-  await to.page.getByRole("button", { name: "Yes, open my notes" }).click();
+  await typeCode(from.page, to.page);
 }
 
-/** Types the code that the other computer shows, and presses the button. */
-export async function typeCode(page: Page, other: Page, button: string): Promise<void> {
+/** Types the code that the other computer shows. */
+export async function typeCode(page: Page, other: Page): Promise<void> {
   const code = await other.getByLabel("Confirmation code").textContent();
-  await page.getByLabel(/^(Code for the new computer|Then type here)/).fill(code!);
-  await page.getByRole("button", { name: button, exact: true }).click();
+  await page.getByLabel("Six-digit code").fill(code!);
+  await page.keyboard.press("Enter");
 }
 
 /**

@@ -28,20 +28,16 @@ test("a computer that nobody signed in on joins by a link", async () => {
   await first.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Shopping" }));
 
   const { inviteUrl } = await first.page.evaluate(() => assistant.pairingStart());
-  const { pairingId } = await second.page.evaluate(
+  const { pairingId, code } = await second.page.evaluate(
     (invite) => assistant.pairingRedeem({ invite, deviceName: "Desk" }),
     inviteUrl,
   );
   const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
-  const { codes } = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
-  const field = second.page.getByLabel(/^(Code for the new computer|Then type here)/);
-  await field.fill(codes!.shown);
-  await second.page.getByRole("button", { name: "Yes, it is mine" }).click();
-  const answer = second.page.getByLabel("Confirmation code");
-  expect((await answer.textContent())!.replace(" ", "")).toBe(codes!.expected);
-  const approved = first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
-  await second.page.getByRole("button", { name: "Yes, open my notes" }).click();
-  expect((await approved).served).toBe(true);
+  const approved = await first.page.evaluate(
+    ([id, typed]) => assistant.pairingApprove(id!, typed!),
+    [pairingId, code],
+  );
+  expect(approved.served).toBe(true);
   expect((await joined).docs).toBeGreaterThan(0);
   const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));
   expect(notes.map(({ title }) => title)).toContain("Shopping");

@@ -51,7 +51,7 @@ test("two computers with different keys say so, and do what they say to have eve
   await desktop.page.getByText("press that button on the other computer instead").waitFor();
   await laptop.page.getByRole("button", { name: "Account", exact: true }).click();
   await laptop.page.getByRole("button", { name: "Take the other computer’s key" }).click();
-  await laptop.page.getByText("Now press “Send the key” on the other computer.").waitFor();
+  await laptop.page.getByText("Press “Send the key” there").waitFor();
   await laptop.screenshot("other-key-account");
   await handKeyOver(desktop, laptop);
   for (const { page } of [laptop, desktop]) {

@@ -7,7 +7,7 @@ import { afterAll, afterEach, expect, test } from "vitest";
 import { alarmOn, computeNextFireAt } from "../../shared/alarms.ts";
 import { startTimer } from "../../shared/timers.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually } from "../stand-ins/device.ts";
+import { eventually, sendKey } from "../stand-ins/device.ts";
 import { HostProcess } from "../stand-ins/host-processes.ts";
 
 const server = await startTestServer();
@@ -43,14 +43,7 @@ for (const { name, aheadMs } of cases) {
     await laptop.page.accountSignInWithGoogle({ deviceName: "laptop" });
     await laptop.page.accountSetupVault();
     await desk.page.accountSignInWithGoogle({ deviceName: "desk" });
-    await desk.page.vaultRequestAsk();
-    const [request] = await eventually(async () => {
-      const requests = await laptop.page.vaultRequestsList();
-      expect(requests).toHaveLength(1);
-      return requests;
-    });
-    await laptop.page.vaultRequestApprove(request!.id);
-    await desk.page.vaultRequestAwait();
+    await sendKey(laptop, desk);
     await eventually(async () =>
       expect((await desk.page.workspaceState()).activeId).not.toBeNull(),
     );

@@ -5,16 +5,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
-import {
-  commitmentTo,
-  decodePairingInvite,
-  generatePairingKeyPair,
-  sealPairingPayload,
-  secretBetween,
-} from "../../main/crypto/pairing.ts";
+import { decodePairingInvite, requestKey, sealPairingPayload } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { eventually, household, sendKey, type Household } from "../stand-ins/device.ts";
 
 const dataDir = mkdtempSync(join(tmpdir(), "handing-over-"));
 const server = await startTestServer({ dataDir });
@@ -46,30 +40,18 @@ function onServer(sql: string, ...values: SqlValue[]): number {
   return Number(changes);
 }
 
-const isAboutDevice = ({ message }: { message: string }) => message.endsWith(" yours?");
-const lastQuestion = ({ shell }: Device) => shell.questions.findLast(isAboutDevice);
-
-/** The user of this device says that no other one is theirs. */
-function knowsNobody({ shell }: Device): void {
-  shell.dialogs.ask = async (question) => {
-    shell.questions.push(question);
-    return isAboutDevice(question) ? 1 : 0;
-  };
-}
+/** Digits that somebody tries who doesn't see the computer with this code. */
+const guessed = (code: string) => (code === "123456" ? "654321" : "123456");
+const REFUSAL = "Another code was typed on the other computer";
 
 for (const withKey of [true, false]) {
-  test(`a computer with${withKey ? "" : "out"} a key takes none from somebody whom its user does not know`, async () => {
+  test(`a computer with${withKey ? "" : "out"} a key takes none from somebody who does not see its code`, async () => {
     const ada = await home.device("ada", { withKey });
-    // The name looks like the end of the question, and the beginning of another sentence.
-    const name = "stranger” is yours.\n“Press yes";
-    const stranger = await home.device(name, { withKey: false });
+    const stranger = await home.device("stranger", { withKey: false });
     await stranger.page.accountSetupVault();
-    knowsNobody(ada);
-    const { requestId } = await ada.page.vaultRequestAsk(true);
-    const sent = stranger.page.vaultRequestApprove(requestId);
-    await expect(ada.page.vaultRequestAwait()).rejects.toThrow("Nothing was changed.");
-    await sent;
-    expect(lastQuestion(ada)!.message).toBe("Is the other computer yours?");
+    const { requestId, code } = await ada.page.vaultRequestAsk(true);
+    await stranger.page.vaultRequestApprove(requestId, guessed(code));
+    await expect(ada.page.vaultRequestAwait()).rejects.toThrow(REFUSAL);
     expect((await ada.page.accountStatus()).vaultReady).toBe(withKey);
     if (!withKey) return;
 
@@ -80,50 +62,52 @@ for (const withKey of [true, false]) {
   });
 }
 
-test("a computer with which the server has another key than the laptop answers with a wrong code, and gets nothing", async () => {
+test("a server that puts its own key in the place of the new computer's gets nothing, and after a mistake the next code counts", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { withKey: false });
-  const between = generatePairingKeyPair();
-  const { requestId } = await desk.page.vaultRequestAsk();
-  const replace = "UPDATE vault_requests SET public_key = ? WHERE status = 'pending' AND id";
-  onServer(`${replace} = ?`, commitmentTo(between.publicKeyB64), requestId);
-  const sent = laptop.page.vaultRequestApprove(requestId);
-  await eventually(() => {
-    expect(onServer(`${replace} <> ?`, between.publicKeyB64, requestId)).toBe(1);
-  });
+  const between = requestKey();
+  const { requestId, code } = await desk.page.vaultRequestAsk();
+  const replace = "UPDATE vault_requests SET public_key = ? WHERE id = ?";
+  onServer(replace, between.publicKeyB64, requestId);
+  await laptop.page.vaultRequestApprove(requestId, code);
+  await expect(desk.page.vaultRequestAwait()).rejects.toThrow(REFUSAL);
+  const database = openDatabase(join(dataDir, "account-server.db"));
+  const rows = database.prepare("SELECT sealed_payload FROM vault_requests WHERE id = ?");
+  const { sealed_payload } = rows.get(requestId) as { sealed_payload: string };
+  database.close();
+  expect(() => between.open(sealed_payload)).toThrow(REFUSAL);
 
-  const asked = ({ window }: Device) =>
-    window.received.flatMap((event) => (event.type === "grant-request" ? [event] : []));
-  const shownBy = (device: Device) =>
-    asked(device).flatMap(({ request }) => ("title" in request && request.shownCode) || []);
-  await eventually(() => expect(shownBy(desk)).toHaveLength(1));
-  const [{ id, request } = expect.fail()] = asked(laptop);
-  expect(request).not.toMatchObject({ expectedCode: shownBy(desk)[0] });
-  await laptop.page.grantRespond(id, false);
-  await sent;
-  await expect(desk.page.vaultRequestAwait()).rejects.toThrow("declined to send the key");
+  await sendKey(laptop, desk);
+  expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: true });
 });
 
-test("whoever has seen a link can't hand over a key of their own, or ask for that of the account", async () => {
+test("whoever has seen a link can't hand over a key of their own, or get that of the account", async () => {
   const laptop = await home.device("laptop");
-  const desk = await home.device("desk", { signedIn: false });
-  const { pairingId, inviteUrl } = await laptop.page.pairingStart();
-  const { secret } = decodePairingInvite(inviteUrl);
-  await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: "desk" });
-  await laptop.page.pairingPoll(pairingId);
-
   const { transport } = await server.signIn(email);
-  const { newDevicePublicKey } = await transport.getPairing(pairingId);
-  const between = generatePairingKeyPair();
+  const begin = async (name: string) => {
+    const desk = await home.device(name, { signedIn: false });
+    const { pairingId, inviteUrl } = await laptop.page.pairingStart();
+    const { secret } = decodePairingInvite(inviteUrl);
+    const { code } = await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: name });
+    return { desk, pairingId, secret, code };
+  };
   const own = { vaultKeyHex: "0f".repeat(32) };
-  const ownSecret = secretBetween(between, newDevicePublicKey!, "123456", secret);
-  const sealed = sealPairingPayload(own, newDevicePublicKey!, ownSecret);
-  await transport.approvePairing(pairingId, sealed);
-  await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("did not come from the computer");
+  const one = await begin("one");
+  const { newDevicePublicKey } = await transport.getPairing(one.pairingId);
+  const sealed = sealPairingPayload(own, newDevicePublicKey!, guessed(one.code), one.secret);
+  await transport.approvePairing(one.pairingId, sealed);
+  await expect(one.desk.page.pairingAwait(one.pairingId)).rejects.toThrow(REFUSAL);
+
+  const { desk, pairingId, secret, code } = await begin("two");
+  const between = requestKey(secret);
+  const replace = "UPDATE pairings SET new_public_key = ? WHERE id = ?";
+  onServer(replace, between.publicKeyB64, pairingId);
+  laptop.page.pairingApprove(pairingId, code).catch(() => {});
+  await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow(REFUSAL);
   expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
 });
 
-test("a link from somebody else shows them nothing unless the user says that their computer is hers", async () => {
+test("a link from somebody else shows them nothing as long as they don't see the code", async () => {
   const laptop = await home.device("laptop");
   await laptop.page.docsCreate({ type: "note", title: "Diary" });
   await laptop.page.syncNow();
@@ -131,16 +115,11 @@ test("a link from somebody else shows them nothing unless the user says that the
   const stranger = await home.device("stranger", { withKey: false });
   await stranger.page.accountSetupVault();
 
-  knowsNobody(laptop);
-  const { pairingId, inviteUrl } = await stranger.page.pairingStart();
-  await laptop.page.pairingRedeem({ invite: inviteUrl, deviceName: "laptop" });
-  const joined = expect(laptop.page.pairingAwait(pairingId)).rejects.toThrow(
-    "Nothing was changed.",
-  );
-  await stranger.page.pairingPoll(pairingId);
-  stranger.page.pairingApprove(pairingId).catch(() => {});
-  await joined;
-  expect(lastQuestion(laptop)!.message).toBe("Is the other computer yours?");
+  const { inviteUrl } = await stranger.page.pairingStart();
+  const joining = { invite: inviteUrl, deviceName: "laptop" };
+  const { pairingId, code } = await laptop.page.pairingRedeem(joining);
+  stranger.page.pairingApprove(pairingId, guessed(code)).catch(() => {});
+  await expect(laptop.page.pairingAwait(pairingId)).rejects.toThrow(REFUSAL);
   expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
 });
 
@@ -205,9 +184,7 @@ test("a folder that was once shared comes along to a new computer, with what was
     await laptop.page.docsUpdate(beds.id, { body: "Beans" });
 
     const desk = await home.device("desk", { withKey: false });
-    const { requestId } = await desk.page.vaultRequestAsk();
-    await laptop.page.vaultRequestApprove(requestId);
-    await desk.page.vaultRequestAwait();
+    await sendKey(laptop, desk);
     const [note] = await desk.page.docsList({ type: "note" });
     expect(note).toMatchObject({ title: "Beds", body: "Beans" });
   } finally {

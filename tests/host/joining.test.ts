@@ -6,7 +6,6 @@ import type { AccountSnapshotPayload } from "../../main/account/account-snapshot
 import { publishedKeyOf } from "../../main/account/vault.ts";
 import { fromHex } from "../../main/crypto/encodings.ts";
 import { deriveSharingPrivateKey } from "../../main/crypto/keys.ts";
-import { generatePairingKeyPair } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
 import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
 import { AccountClient } from "../../main/sync/client/account-client.ts";
@@ -16,7 +15,13 @@ import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import {
+  eventually,
+  household,
+  sendKey,
+  type Device,
+  type Household,
+} from "../stand-ins/device.ts";
 
 const dataDir = mkdtempSync(join(tmpdir(), "joining-"));
 // The host reads its server's address while it loads.
@@ -63,22 +68,21 @@ function tamper(sql: string, ...values: SqlValue[]) {
 }
 
 async function invited(laptop: Device, phone: Device) {
-  const { pairingId, inviteUrl } = await laptop.page.pairingStart();
-  await phone.page.pairingRedeem({ invite: inviteUrl, deviceName: "Desk" });
-  return { pairingId };
+  const { inviteUrl } = await laptop.page.pairingStart();
+  return phone.page.pairingRedeem({ invite: inviteUrl, deviceName: "Desk" });
 }
 
 test("a new device joins by an invite, and has every workspace", async () => {
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { signedIn: false });
-  const { pairingId } = await invited(laptop, desk);
+  const { pairingId, code } = await invited(laptop, desk);
   expect(await laptop.page.pairingPoll(pairingId)).toMatchObject({
     status: "redeemed",
     deviceName: "Desk",
   });
 
   const joined = desk.page.pairingAwait(pairingId);
-  const approved = await laptop.page.pairingApprove(pairingId);
+  const approved = await laptop.page.pairingApprove(pairingId, code);
   expect(approved).toMatchObject({ served: true, chunks: 1 });
   expect((await joined).docs).toBeGreaterThan(0);
   expect(await desk.page.accountStatus()).toMatchObject({ signedIn: true, vaultReady: true });
@@ -88,11 +92,10 @@ test("a new device joins by an invite, and has every workspace", async () => {
 test("whoever has gone back joins nothing when the approval comes later", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { signedIn: false });
-  const { pairingId } = await invited(laptop, desk);
+  const { pairingId, code } = await invited(laptop, desk);
   const joined = expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("is over");
-  await laptop.page.pairingPoll(pairingId);
   await desk.page.accountGiveUp();
-  laptop.page.pairingApprove(pairingId).catch(() => {});
+  laptop.page.pairingApprove(pairingId, code).catch(() => {});
   await joined;
   expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false });
 });
@@ -100,15 +103,13 @@ test("whoever has gone back joins nothing when the approval comes later", async 
 test("a signed-in device asks for the key, and has every workspace", async () => {
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { withKey: false });
-  await desk.page.vaultRequestAsk();
-  const waiting = desk.page.vaultRequestAwait();
-  const [request] = await laptop.page.vaultRequestsList();
-  expect(request).toMatchObject({ deviceName: "desk" });
-  expect(await laptop.page.vaultRequestApprove(request!.id)).toMatchObject({ ok: true });
-  await waiting;
+  const { requestId, code } = await desk.page.vaultRequestAsk();
+  expect(await laptop.page.vaultRequestsList()).toMatchObject([{ deviceName: "desk" }]);
+  expect(await laptop.page.vaultRequestApprove(requestId, code)).toEqual({ ok: true });
+  await desk.page.vaultRequestAwait();
   expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: true });
   await expectEverything(desk);
-  expect(await laptop.page.vaultRequestApprove(request!.id)).toEqual({
+  expect(await laptop.page.vaultRequestApprove(requestId, code)).toEqual({
     ok: false,
     message: "That request is no longer waiting.",
   });
@@ -161,10 +162,9 @@ test("what somebody has written on this computer goes to nobody else's account, 
   );
   const visitor = household(server, startHost);
   const theirs = await visitor.device("theirs");
-  const { pairingId } = await invited(theirs, laptop);
-  await theirs.page.pairingPoll(pairingId);
+  const { pairingId, code } = await invited(theirs, laptop);
   const joined = laptop.page.pairingAwait(pairingId);
-  theirs.page.pairingApprove(pairingId).catch(() => {});
+  theirs.page.pairingApprove(pairingId, code).catch(() => {});
   await expect(joined).rejects.toThrow("Nothing was changed");
   expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false });
   lie.mockRestore();
@@ -221,21 +221,6 @@ test.each(["go, too", "stay"])("when the key is forgotten, others' notes here %s
   await laptop.page.accountDeleteNotesHere();
   await eventually(() => expect(readdirSync(join(laptop.profile, "accounts"))).toEqual([]));
   await visitor.close();
-});
-
-test("a key is sent to no device but the one whose code was shown", async () => {
-  const laptop = await laptopWithData();
-  const desk = await home.device("desk", { signedIn: false });
-  const { pairingId } = await invited(laptop, desk);
-  const refusal = "Another device has taken the place of the one that was shown here";
-  await expect(laptop.page.pairingApprove(pairingId)).rejects.toThrow(refusal);
-  await laptop.page.pairingPoll(pairingId);
-  const { publicKeyB64 } = generatePairingKeyPair();
-  tamper("UPDATE pairings SET new_public_key = ? WHERE id = ?", publicKeyB64, pairingId);
-  await expect(laptop.page.pairingApprove(pairingId)).rejects.toThrow(refusal);
-  await expect(laptop.page.pairingPoll(pairingId)).rejects.toThrow(refusal);
-  await laptop.page.pairingCancel(pairingId);
-  await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("denied this pairing");
 });
 
 test("what is no backup of this account is refused, and nothing changes", async () => {
@@ -323,19 +308,10 @@ test("a readable file that somebody has changed brings neither their key nor the
 });
 
 async function pair(laptop: Device, desk: Device) {
-  const { pairingId } = await invited(laptop, desk);
-  await laptop.page.pairingPoll(pairingId);
+  const { pairingId, code } = await invited(laptop, desk);
   const joined = desk.page.pairingAwait(pairingId);
-  await laptop.page.pairingApprove(pairingId);
+  await laptop.page.pairingApprove(pairingId, code);
   await joined;
-}
-
-async function handOver(laptop: Device, desk: Device) {
-  await desk.page.vaultRequestAsk();
-  const waiting = desk.page.vaultRequestAwait();
-  const [request] = await laptop.page.vaultRequestsList();
-  await laptop.page.vaultRequestApprove(request!.id);
-  await waiting;
 }
 
 async function restore(laptop: Device, desk: Device) {
@@ -371,7 +347,7 @@ const kills = [
   {
     name: "receiving the key",
     options: { withKey: false },
-    join: handOver,
+    join: sendKey,
     steps: [/requests.*complete/, /^GET .*chunks/],
   },
   {
@@ -447,7 +423,7 @@ test("a new device asks for the password of the first workspace, and shows nothi
   await laptop.page.workspaceSetPassword({ newPassword: "plum" });
   await laptop.page.syncNow();
   const desk = await home.device("desk", { withKey: false });
-  const handedOver = handOver(laptop, desk);
+  const handedOver = sendKey(laptop, desk);
   const locked = { activeId: null, lockedId: "default" };
   await eventually(async () => expect(await desk.page.workspaceState()).toMatchObject(locked));
   await desk.page.workspaceUnlock({ id: "default", password: "plum" });
@@ -475,7 +451,7 @@ test("a new device fills a workspace by itself, however late its password comes"
     await home.device("desk", { withKey: false }),
     await home.device("phone", { signedIn: false }),
   ];
-  await handOver(laptop, desk);
+  await sendKey(laptop, desk);
   await pair(laptop, phone);
   await rename("Shopping");
   for (const { page } of [desk, phone]) await page.syncNow();
@@ -499,19 +475,14 @@ test("two devices that are let in at once both get everything", async () => {
     await home.device("desk", { withKey: false }),
     await home.device("phone", { withKey: false }),
   ];
-  for (const { page } of added) await page.vaultRequestAsk();
-  const waiting = added.map(({ page }) => page.vaultRequestAwait());
-  for (const { id } of await laptop.page.vaultRequestsList()) {
-    await laptop.page.vaultRequestApprove(id);
-  }
-  await Promise.all(waiting);
+  await Promise.all(added.map((device) => sendKey(laptop, device)));
   for (const device of added) await expectEverything(device);
 });
 
 test("a device that has just sent the key takes no other's request for a copy, as of a pairing", async () => {
   const laptop = await laptopWithData();
   const other = await home.device("other");
-  await handOver(laptop, await home.device("desk", { withKey: false }));
+  await sendKey(laptop, await home.device("desk", { withKey: false }));
   const { id } = await other.page.syncRelayRequest(true);
   expect(await laptop.page.syncRelayList()).toMatchObject([{ id }]);
 
@@ -524,9 +495,8 @@ test("a pairing comes to its end after one whose device never came", async () =>
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { signedIn: false });
   const approve = async () => {
-    const { pairingId } = await invited(laptop, desk);
-    await laptop.page.pairingPoll(pairingId);
-    const approved = laptop.page.pairingApprove(pairingId).catch(() => undefined);
+    const { pairingId, code } = await invited(laptop, desk);
+    const approved = laptop.page.pairingApprove(pairingId, code).catch(() => undefined);
     await eventually(async () => {
       const { pairing } = await laptop.page.accountStatus();
       expect(pairing).toMatchObject({ pairingId, phase: "serving" });
@@ -569,11 +539,7 @@ test("a computer that was set up anew takes the other's key, and both have every
   await desk.page.docsCreate({ type: "note", title: "From the desk" });
   await desk.page.syncNow();
 
-  await desk.page.vaultRequestAsk(true);
-  const taken = desk.page.vaultRequestAwait();
-  const [request] = await laptop.page.vaultRequestsList();
-  await laptop.page.vaultRequestApprove(request!.id);
-  await taken;
+  await sendKey(laptop, desk, true);
   await desk.page.docsCreate({ type: "note", title: "Afterwards" });
   for (const device of [laptop, desk]) {
     await eventually(async () => {
@@ -798,12 +764,11 @@ test("a copy for a workspace with a password waits until it is unlocked", async 
 test("a copy that does not get through leaves a device that has joined, and says so", async () => {
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { signedIn: false });
-  const { pairingId } = await invited(laptop, desk);
-  await laptop.page.pairingPoll(pairingId);
+  const { pairingId, code } = await invited(laptop, desk);
   const joined = desk.page.pairingAwait(pairingId);
   joined.catch(() => {});
   const restoreLine = server.fail(/transfers.*chunks/, { status: 413 }, { times: 1e9 });
-  const approved = await laptop.page.pairingApprove(pairingId);
+  const approved = await laptop.page.pairingApprove(pairingId, code);
   restoreLine();
   expect(approved).toMatchObject({ served: false, copyFailure: expect.any(String) as string });
   expect((await laptop.page.accountStatus()).pairing).toMatchObject({ phase: "done" });

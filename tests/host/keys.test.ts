@@ -27,7 +27,13 @@ import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import {
+  eventually,
+  household,
+  sendKey,
+  type Device,
+  type Household,
+} from "../stand-ins/device.ts";
 
 const server = await startTestServer();
 // The host reads its server's address while it loads.
@@ -281,10 +287,7 @@ test.each([{}, { password: "open sesame" }, { isSent: true }])(
 
     const { page, titles } = await home.device("new", { withKey: false });
     if (isSent) {
-      await page.vaultRequestAsk();
-      const [request] = await device.page.vaultRequestsList();
-      await device.page.vaultRequestApprove(request!.id);
-      await page.vaultRequestAwait();
+      await sendKey(device, { page });
     } else await page.syncImportBackup(backup, "correct horse");
     if (lock.password) {
       expect(await page.workspaceState()).toMatchObject({ activeId: null, lockedId: activeId });
@@ -334,15 +337,12 @@ test.each(["sent", "paired"])(
     onTestFinished(() => recover());
     // Both sides are still waiting for the copy when the new computer is closed.
     if (how === "sent") {
-      await fresh.page.vaultRequestAsk();
-      const [request] = await device.page.vaultRequestsList();
-      await device.page.vaultRequestApprove(request!.id);
-      fresh.page.vaultRequestAwait().catch(() => {});
+      sendKey(device, fresh).catch(() => {});
     } else {
       const { pairingId, inviteUrl } = await device.page.pairingStart();
-      await fresh.page.pairingRedeem({ invite: inviteUrl, deviceName: "new" });
-      await device.page.pairingPoll(pairingId);
-      device.page.pairingApprove(pairingId).catch(() => {});
+      const joining = { invite: inviteUrl, deviceName: "new" };
+      const { code } = await fresh.page.pairingRedeem(joining);
+      device.page.pairingApprove(pairingId, code).catch(() => {});
       fresh.page.pairingAwait(pairingId).catch(() => {});
     }
     await shows({ activeId: null, awaitsList: true });
@@ -395,10 +395,7 @@ test("a guest with another key joins a folder again, on each of their computers"
   const { kind, ada, restore } = await guestWithBackup("");
   const ben = await restore();
   const second = { ...ben, device: await ben.home.device("second", { withKey: false }) };
-  await second.device.page.vaultRequestAsk();
-  const [request] = await ben.device.page.vaultRequestsList();
-  await ben.device.page.vaultRequestApprove(request!.id);
-  await second.device.page.vaultRequestAwait();
+  await sendKey(ben.device, second.device);
   await kind.write(second, "Meanwhile");
 
   await ada.device.page.sharesReconcile();
@@ -427,10 +424,7 @@ test.each([
     const ben = await restore();
     const further = async (name: string): Promise<Person> => {
       const device = await lost.home.device(name, { withKey: false });
-      await device.page.vaultRequestAsk();
-      const [request] = await ben.device.page.vaultRequestsList();
-      await ben.device.page.vaultRequestApprove(request!.id);
-      await device.page.vaultRequestAwait();
+      await sendKey(ben.device, device);
       await eventually(async () => expect(await device.titles()).toContain("Own"));
       return { ...ben, device };
     };
@@ -489,10 +483,7 @@ test.each([
     const { kind, ada, restore } = await guestWithBackup("");
     const ben = await restore();
     const second = { ...ben, device: await ben.home.device("second", { withKey: false }) };
-    await second.device.page.vaultRequestAsk();
-    const [request] = await ben.device.page.vaultRequestsList();
-    await ben.device.page.vaultRequestApprove(request!.id);
-    await second.device.page.vaultRequestAwait();
+    await sendKey(ben.device, second.device);
     await eventually(async () => expect(await second.device.titles()).toEqual(["Beds"]));
     const failure = { times: 1e9, device: second.device.deviceId };
     const recover = server.fail(/shared-with-me/, { status: 503 }, failure);
@@ -647,14 +638,13 @@ test("a workspace that was shared after a fresh start stays shared when the olde
   const polls = vi.spyOn(SyncTransport.prototype, "pollVaultKeyRequest");
   polls.mockImplementation(async function (this: SyncTransport, id) {
     const answer = await poll.call(this, id);
-    // The first answer is only the other computer's public key.
-    if (answer.sealedPayload && answer.sealedPayload.length > 60) await isShared.promise;
+    if (answer.sealedPayload) await isShared.promise;
     return answer;
   });
   onTestFinished(() => polls.mockRestore());
-  await older.page.vaultRequestAsk(true);
+  const { requestId, code } = await older.page.vaultRequestAsk(true);
   const taken = older.page.vaultRequestAwait();
-  await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
+  await fresh.page.vaultRequestApprove(requestId, code);
   // The key is on its way, so its sender can't say any more that this is shared.
   await fresh.page.sharedWorkspaceShare("default");
   isShared.resolve();
@@ -693,10 +683,7 @@ test.each([undefined, "plum"])(
     await lost.quit();
     const { device: fresh } = await beginner(email);
 
-    await older.page.vaultRequestAsk(true);
-    const taken = older.page.vaultRequestAwait();
-    await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
-    await taken;
+    await sendKey(fresh, older, true);
     // Nobody else can have it before it is unlocked here.
     if (password) expect(await older.page.accountSignOut()).toMatchObject({ ok: false });
     for (const { page, titles } of [older, fresh]) {
@@ -830,12 +817,11 @@ test("the question before a fresh start is taken back when the key arrives", asy
   });
   const heard: string[] = [];
   page.onEvent(({ type }) => heard.push(type));
-  await page.vaultRequestAsk();
+  const { requestId, code } = await page.vaultRequestAsk();
   const fresh = page.accountSetupVault().catch((error: Error) => error.message);
   await isAsked;
 
-  const [request] = await first.page.vaultRequestsList();
-  await first.page.vaultRequestApprove(request!.id);
+  await first.page.vaultRequestApprove(requestId, code);
   await page.vaultRequestAwait();
   expect(await fresh).toBe("Nothing was changed.");
   await eventually(() => expect(heard).toContain("grant-withdrawn"));
@@ -875,9 +861,8 @@ describe("before another key ends all sharing, its person is asked", () => {
           expect((await device.page.workspaceState()).activeId).not.toBeNull();
         });
         const third = await home.device("third", { withKey: false });
-        await third.page.vaultRequestAsk();
-        const [request] = await asked.page.vaultRequestsList();
-        const go = () => asked.page.vaultRequestApprove(request!.id);
+        const { requestId, code } = await third.page.vaultRequestAsk();
+        const go = () => asked.page.vaultRequestApprove(requestId, code);
         return { ada: { home, email, device }, asked, go };
       },
     },
@@ -928,10 +913,7 @@ describe("before another key ends all sharing, its person is asked", () => {
     await kind.share(ada, ben);
     await kind.join(ben);
 
-    const { requestId } = await older.page.vaultRequestAsk(true);
-    const taken = older.page.vaultRequestAwait();
-    await device.page.vaultRequestApprove(requestId);
-    await taken;
+    await sendKey(device, older, true);
     // Nothing that was private comes near what is shared.
     expect(await older.titles()).toEqual(["Older"]);
     await older.page.workspaceSwitch("default");

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { DAY_MS } from "../../shared/time.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually } from "../stand-ins/device.ts";
+import { eventually, sendKey } from "../stand-ins/device.ts";
 import { HostProcess } from "../stand-ins/host-processes.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
@@ -39,14 +39,7 @@ test("after signing in again nothing is missing on either computer", async () =>
   await laptop.page.accountSignInWithGoogle({ deviceName: "laptop" });
   await laptop.page.accountSetupVault();
   await desk.page.accountSignInWithGoogle({ deviceName: "desk" });
-  await desk.page.vaultRequestAsk();
-  const request = await eventually(async () => {
-    const [found] = await laptop.page.vaultRequestsList();
-    expect(found).toBeDefined();
-    return found!;
-  });
-  await laptop.page.vaultRequestApprove(request.id);
-  await desk.page.vaultRequestAwait();
+  await sendKey(laptop, desk);
   await eventually(async () => expect((await desk.page.workspaceState()).activeId).not.toBeNull());
 
   const { id } = await note(laptop, "Recipe", "flour eggs");

@@ -15,7 +15,7 @@ import { afterAll, beforeEach, expect, test } from "vitest";
 import { clientSettings } from "../../account-server/client-settings.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { shortPauses } from "../stand-ins/clock.ts";
-import { eventually } from "../stand-ins/device.ts";
+import { eventually, sendKey } from "../stand-ins/device.ts";
 import { MemoryShell } from "../stand-ins/memory-shell.ts";
 
 // The host reads its server's address while it loads.
@@ -216,10 +216,7 @@ async function deleteAccount() {
 /** A device of the account sends its key to another one. */
 async function letIn(holder: MemoryShell, asking: MemoryShell) {
   const [from, to] = [holder, asking].map((shell) => shell.windows()[0]!.assistant);
-  const { requestId } = await to!.vaultRequestAsk();
-  await from!.vaultRequestsList();
-  await from!.vaultRequestApprove(requestId);
-  await to!.vaultRequestAwait();
+  await sendKey({ page: from! }, { page: to! });
 }
 
 test("opening, using and quitting leaves no timer, file or connection open", async () => {

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { eventually } from "../stand-ins/device.ts";
+import { eventually, sendKey } from "../stand-ins/device.ts";
 import { House } from "../stand-ins/house.ts";
 import type { HostProcess } from "../stand-ins/host-processes.ts";
 
@@ -35,13 +35,6 @@ async function hasBoth(desk: HostProcess): Promise<boolean> {
   return false;
 }
 
-async function takeKey(laptop: HostProcess, desk: HostProcess): Promise<void> {
-  const { requestId } = await desk.page.vaultRequestAsk(true);
-  const taken = desk.page.vaultRequestAwait();
-  await laptop.page.vaultRequestApprove(requestId);
-  await taken;
-}
-
 test(
   "killed while it takes the other's key, a computer ends up with it and everything",
   { timeout: 3_600_000 },
@@ -59,7 +52,7 @@ test(
 
     const work = async (taking: HostProcess) => {
       await isOpen(taking);
-      await takeKey(laptop, taking);
+      await sendKey(laptop, taking, true);
     };
     await house.killAnywhere("ada-desk", work, async (later) => {
       const [one, other] = [await later.start("ada-laptop"), await later.start("ada-desk")];
@@ -67,7 +60,7 @@ test(
       expect(await titles(other)).toContain("Desk's");
       expect(await other.page.accountStatus()).toMatchObject({ signedIn: true, vaultReady: true });
       // It was killed before it had the other's key. It still has its own and can ask again.
-      if (!(await hasBoth(other))) await takeKey(one, other);
+      if (!(await hasBoth(other))) await sendKey(one, other, true);
       await eventually(async () => expect(await hasBoth(other)).toBe(true));
       await eventually(async () => {
         const status = await other.page.accountStatus();

@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { DAY_MS } from "../../shared/time.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually } from "../stand-ins/device.ts";
+import { eventually, sendKey } from "../stand-ins/device.ts";
 import { HostProcess } from "../stand-ins/host-processes.ts";
 import { randomFrom } from "../stand-ins/random.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
@@ -95,16 +95,11 @@ async function threeComputers(seed: number): Promise<Computer[]> {
     computer.deviceId = (await computer.page.accountStatus()).deviceId!;
     if (computer === one) await one.page.accountSetupVault();
   }
-  for (const { page } of others) {
-    await page.vaultRequestAsk();
-    const request = await eventually(async () => {
-      const [found] = await one.page.vaultRequestsList();
-      expect(found).toBeDefined();
-      return found!;
-    });
-    await one.page.vaultRequestApprove(request.id);
-    await page.vaultRequestAwait();
-    await eventually(async () => expect((await page.workspaceState()).activeId).not.toBeNull());
+  for (const other of others) {
+    await sendKey(one, other);
+    await eventually(async () =>
+      expect((await other.page.workspaceState()).activeId).not.toBeNull(),
+    );
   }
   return all;
 }

@@ -202,6 +202,17 @@ function credentialsOf(profile: string, secrets: SecretBox): KeychainCredentialS
   return new KeychainCredentialStore(join(profile, "device-install.json"), secrets);
 }
 
+/** The person at both computers types the code that one of them shows on the other one. */
+export async function sendKey(
+  from: Pick<Device, "page">,
+  to: Pick<Device, "page">,
+  replace = false,
+): Promise<void> {
+  const { requestId, code } = await to.page.vaultRequestAsk(replace);
+  await from.page.vaultRequestApprove(requestId, code);
+  await to.page.vaultRequestAwait();
+}
+
 /** Repeats a check until it no longer throws, so that a busy machine doesn't make a test fail. */
 export async function eventually<T>(check: () => T | Promise<T>): Promise<T> {
   for (const limit = Date.now() + Number(process.env.EVENTUALLY_MS ?? 90_000); ;) {

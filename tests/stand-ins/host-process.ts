@@ -18,8 +18,6 @@ import {
   type TextEdit,
 } from "./host-processes.ts";
 
-import type { CodeQuestion } from "./typed-codes.ts";
-
 const [profile = "", email = ""] = process.argv.slice(2);
 
 let writesLeft = Infinity;
@@ -112,7 +110,6 @@ const secrets = createSecretBox(
 const shell = Object.assign(new MemoryShell(), {
   secrets,
   openExternal: (url: string) => void consent(url).catch(() => {}),
-  onCode: (code: string, question: CodeQuestion) => void process.send?.({ code, question }),
 });
 
 /** Simulates the browser and the user who signs in there. */

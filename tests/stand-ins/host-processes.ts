@@ -7,8 +7,6 @@ import type { Duplex } from "node:stream";
 import { fileURLToPath } from "node:url";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { DocumentData } from "../../shared/documents.ts";
-import type { UserAnswer } from "../../shared/grants.ts";
-import { showCode, type CodeQuestion } from "./typed-codes.ts";
 
 const CHILD = fileURLToPath(new URL("./host-process.ts", import.meta.url));
 
@@ -68,12 +66,6 @@ export interface HostAnswer {
   error?: string;
 }
 
-/** A question about a code, with its id. */
-interface HostCode {
-  code: string;
-  question: CodeQuestion;
-}
-
 export interface HostProcessOptions {
   profile: string;
   email: string;
@@ -110,14 +102,7 @@ export class HostProcess {
         resolve();
       });
     });
-    child.on("message", (message: HostAnswer | HostCode) => {
-      if ("code" in message) {
-        const answer = (given: UserAnswer) =>
-          void this.page.grantRespond(message.code, given).catch(() => {});
-        const { code, question } = message;
-        return showCode(`${child.pid} ${code}`, { computer: child, question, answer });
-      }
-      const { id, value, error } = message;
+    child.on("message", ({ id, value, error }: HostAnswer) => {
       const call = this.#waiting.get(id);
       this.#waiting.delete(id);
       if (error === undefined) call?.resolve(value);

@@ -17,6 +17,7 @@ import { dirname, join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import type { TestServer } from "./account-server.ts";
 import { randomFrom } from "./random.ts";
+import { sendKey } from "./device.ts";
 import { HostProcess, type TextEdit } from "./host-processes.ts";
 
 export interface LifeOptions {
@@ -126,10 +127,7 @@ class Life {
       if (computer !== desktop) await computer.host!.page.accountSetupVault();
       await this.#noteDevice(computer);
     }
-    await desktop.host!.page.vaultRequestAsk();
-    const [request] = await laptop.host!.page.vaultRequestsList();
-    await laptop.host!.page.vaultRequestApprove(request!.id);
-    await desktop.host!.page.vaultRequestAwait();
+    await sendKey(laptop.host!, desktop.host!);
 
     const made = await this.#until(() =>
       laptop.host!.page.workspaceCreate({ name: "Family", shared: true }),

@@ -6,8 +6,6 @@ import { decodeBridge, encodeBridge } from "../../bridge/codec.ts";
 import { envelope, type IpcEnvelope } from "../../bridge/envelope.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { askInBox } from "../../main/host/backend-options.ts";
-import type { PairingCodes, PairingPollState } from "../../shared/account.ts";
-import type { UserAnswer } from "../../shared/grants.ts";
 import { Emitter } from "../../main/shell/emitter.ts";
 import { isExternalLink } from "../../main/shell/platform.ts";
 import { createSecretBox } from "../../main/shell/secret-box.ts";
@@ -28,7 +26,6 @@ import type {
   WindowEvent,
   WindowOptions,
 } from "../../main/shell/types.ts";
-import { hideCode, showCode, type CodeQuestion } from "./typed-codes.ts";
 
 export class MemoryShell implements DesktopShell {
   app: AppInfo = {
@@ -45,9 +42,6 @@ export class MemoryShell implements DesktopShell {
   readonly answers = { open: null as string | null, save: null as string | null, button: 0 };
   readonly questions: QuestionOptions[] = [];
   readonly saved: SaveDialogOptions[] = [];
-  /** Called when a code is shown or asked for. */
-  onCode = (id: string, question: CodeQuestion, answer: (answer: UserAnswer) => void): void =>
-    showCode(id, { computer: this, question, answer });
   readonly notifications: { title: string; body: string }[] = [];
   readonly openedLinks: string[] = [];
   readonly schemes: string[] = [];
@@ -98,24 +92,14 @@ export class MemoryShell implements DesktopShell {
         this.#windows = this.#windows.filter((open) => open !== window);
         if (!this.#windows.length && !this.#quitting) this.emit("all-closed", undefined);
       },
-      onCodes: ({ shown, expected }) =>
-        this.onCode(shown, { shownCode: shown, expectedCode: expected }, () => {}),
     });
     this.#windows.push(window);
     // Questions in the page get the same answer as those in a dialog box.
     window.assistant.onEvent((event) => {
-      if (event.type === "grant-withdrawn") hideCode(event.id);
       if (event.type !== "grant-request") return;
-      const { id, request } = event;
-      const answer = (given: UserAnswer) => void window.assistant.grantRespond(id, given);
-      if (!("title" in request) || !(request.shownCode || request.asksForCode)) {
-        void askInBox(this, request).then(answer);
-        return;
-      }
-      const typeIt = () => this.onCode(id, request, answer);
-      if (!request.expectedCode && !request.asksForCode) return typeIt();
-      const question = { ...request, shownCode: undefined, asksForCode: undefined };
-      void askInBox(this, question).then((isTheirs) => (isTheirs ? typeIt() : answer(false)));
+      void askInBox(this, event.request).then((approved) =>
+        window.assistant.grantRespond(event.id, approved),
+      );
     });
     // As in a browser, the page loads after the caller has received its window.
     setImmediate(() => window.reload());
@@ -183,7 +167,6 @@ export class MemoryShell implements DesktopShell {
 interface Surroundings {
   handlerFor: (channel: string) => ChannelHandler | undefined;
   onClosed: () => void;
-  onCodes: (codes: PairingCodes) => void;
 }
 
 export class MemoryWindow implements ShellWindow {
@@ -201,7 +184,7 @@ export class MemoryWindow implements ShellWindow {
   #deliver: (event: BackendEvent) => void = () => {};
   #onClosed: () => void;
 
-  constructor(options: WindowOptions, { handlerFor, onClosed, onCodes }: Surroundings) {
+  constructor(options: WindowOptions, { handlerFor, onClosed }: Surroundings) {
     this.options = options;
     this.#onClosed = onClosed;
     this.assistant = createBridgeApi({
@@ -213,9 +196,6 @@ export class MemoryWindow implements ShellWindow {
           if (!handler) throw new Error(`Nothing serves "${channel}".`);
           return handler(sent);
         });
-        // The page shows these codes by itself.
-        const { codes } = (reply.ok && (reply.value as Partial<PairingPollState>)) || {};
-        if (codes) onCodes(codes);
         return decodeBridge(encodeBridge(reply)) as IpcEnvelope;
       },
       onEvent: (deliver) => (this.#deliver = deliver),

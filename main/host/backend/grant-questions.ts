@@ -1,7 +1,7 @@
 // Shows questions to the user and waits for the answers. No two questions ever have the same id, so
 // an answer can't belong to a question of another workspace.
 
-import type { UserAnswer, UserQuestion } from "../../../shared/grants.ts";
+import type { UserQuestion } from "../../../shared/grants.ts";
 import type { EventHub } from "./event-hub.ts";
 
 let lastId = 0;
@@ -10,21 +10,16 @@ export class GrantQuestions {
   readonly #events: Pick<EventHub, "emit">;
   readonly #waiting = new Map<
     string,
-    { request: UserQuestion; answer: (answer: UserAnswer) => void }
+    { request: UserQuestion; answer: (approved: boolean) => void }
   >();
 
   constructor(events: Pick<EventHub, "emit">) {
     this.#events = events;
   }
 
-  async ask(request: UserQuestion): Promise<boolean> {
-    return Boolean(await this.answerTo(request));
-  }
-
-  /** The question stays open until it is answered or aborted, or the workspace closes. */
-  answerTo(request: UserQuestion, signal?: AbortSignal): Promise<UserAnswer> {
+  /** The question stays open until it is answered, or the workspace closes. */
+  ask(request: UserQuestion): Promise<boolean> {
     const id = `grant-${++lastId}`;
-    signal?.addEventListener("abort", () => this.#withdraw(id));
     return new Promise((resolve) => {
       this.#waiting.set(id, { request, answer: resolve });
       this.#events.emit({ type: "grant-request", id, request });
@@ -32,8 +27,8 @@ export class GrantQuestions {
   }
 
   /** An unknown or answered id changes nothing. */
-  respond(id: string, answer: UserAnswer): void {
-    this.#waiting.get(id)?.answer(answer);
+  respond(id: string, approved: boolean): void {
+    this.#waiting.get(id)?.answer(approved);
     this.#waiting.delete(id);
   }
 
@@ -56,12 +51,9 @@ export class GrantQuestions {
 
   /** Withdraws all questions. Each counts as refused. */
   withdrawAll(): void {
-    for (const id of [...this.#waiting.keys()]) this.#withdraw(id);
-  }
-
-  #withdraw(id: string): void {
-    if (!this.#waiting.has(id)) return;
-    this.#events.emit({ type: "grant-withdrawn", id });
-    this.respond(id, false);
+    for (const id of [...this.#waiting.keys()]) {
+      this.#events.emit({ type: "grant-withdrawn", id });
+      this.respond(id, false);
+    }
   }
 }

@@ -3,7 +3,7 @@ import type { DeviceApproval, PairingInvite, PairingProgress } from "../../../sh
 import { useStore } from "../../lib/store.ts";
 import { AgreeButton, Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
-import { ConfirmationCode, ConfirmationField } from "./ConfirmationCode.tsx";
+import { CodeDialog } from "./CodeDialog.tsx";
 import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";
 import {
@@ -28,57 +28,40 @@ interface AddDeviceDialogProps {
 export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   const [invite] = useState(createDeviceInvite);
   const state = useStore(invite);
-  const [typed, setTyped] = useState("");
   useEffect(() => invite.start(), [invite]);
 
   const { stage } = state;
-  const codes = state.device?.codes;
   const ours = progress?.side === "old" ? progress : undefined;
   const isOver = stage === "done" || stage === "failed";
   const isSendingKey = stage === "approving" && ours?.phase !== "serving";
   const close = isSendingKey ? invite.cancel : onClose;
-  const foot =
-    stage === "confirm" ? (
-      <>
-        <Button onClick={invite.deny}>Deny</Button>
-        <Button type="submit" look="primary" disabled={!typed}>
-          Approve
-        </Button>
-      </>
-    ) : isSendingKey ? (
-      // A second click on "Approve" would cancel it.
-      <AgreeButton look="plain" onClick={close}>
-        Cancel
-      </AgreeButton>
-    ) : (
-      <Button look={isOver ? "primary" : "plain"} onClick={close}>
-        {isOver ? "Close" : "Cancel"}
-      </Button>
+  if (stage === "confirm") {
+    return (
+      <CodeDialog
+        hint="It shows none? Press “Cancel”: somebody else may have opened your link."
+        onTyped={(code) => void invite.approve(code)}
+        onCancel={invite.deny}
+      />
     );
+  }
+  const foot = isSendingKey ? (
+    // A second click on "Send the key" would cancel it.
+    <AgreeButton look="plain" onClick={close}>
+      Cancel
+    </AgreeButton>
+  ) : (
+    <Button look={isOver ? "primary" : "plain"} onClick={close}>
+      {isOver ? "Close" : "Cancel"}
+    </Button>
+  );
   return (
     // A click outside would withdraw an invite that somebody may just be typing.
-    <Dialog
-      title="Add a device"
-      foot={foot}
-      onClose={stage === "confirm" ? invite.deny : close}
-      onSubmit={stage === "confirm" ? () => void invite.approve() : undefined}
-      staysOnPress={!isOver}
-      alone={stage === "confirm"}
-    >
+    <Dialog title="Add a device" foot={foot} onClose={close} staysOnPress={!isOver}>
       <div className="stack loose pairing-news" aria-live="polite">
         <News {...state} />
-        {stage === "confirm" && codes && (
-          <>
-            <ConfirmationCode code={codes.shown} />
-            <ConfirmationField {...codes} onTyped={setTyped} />
-          </>
-        )}
       </div>
       {stage === "waiting" && state.invite && (
         <Invitation invite={state.invite} nowMs={state.nowMs} />
-      )}
-      {stage === "confirm" && (
-        <p className="field-hint">Not yours? Deny — someone else may have opened your link.</p>
       )}
       {stage === "approving" && <Handover progress={ours} />}
     </Dialog>
@@ -99,10 +82,6 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
         </p>
       );
     case "confirm":
-      return (
-        // The server could write another code into the device's name.
-        <p>A new device wants to join your account. Go there, and type this code for it:</p>
-      );
     case "approving":
       return null;
     case "done":

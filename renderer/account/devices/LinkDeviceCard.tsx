@@ -4,6 +4,7 @@ import { useStore } from "../../lib/store.ts";
 import { Field, TextField } from "../../parts/Field.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { AuthButton } from "../sign-in/auth-kit.tsx";
+import { ConfirmationCode } from "./CodeDialog.tsx";
 import { isJoining, type DeviceLink } from "./device-link.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";
 import { looksLikePairInvite, phaseLabel } from "./pairing-texts.ts";
@@ -13,14 +14,14 @@ interface LinkDeviceCardProps {
   progress: PairingProgress | undefined;
 }
 
-/** The new device's side: the user pastes the link, and then types the codes. */
+/** The new device's side: the user pastes the link, and then types the code on the other device. */
 export function LinkDeviceCard({ link, progress }: LinkDeviceCardProps) {
   const state = useStore(link);
   return (
     <section className="card link-device">
       <h2>Link from another device</h2>
       {isJoining(state) || state.stage === "done" ? (
-        <Joining progress={progress} />
+        <Joining code={state.code} progress={progress} />
       ) : (
         <LinkForm link={link} />
       )}
@@ -74,12 +75,13 @@ function LinkForm({ link }: { link: DeviceLink }) {
   );
 }
 
-function Joining({ progress }: { progress?: PairingProgress }) {
+function Joining({ code, progress }: { code: string; progress?: PairingProgress }) {
   const phase = progress?.side === "new" ? progress.phase : undefined;
   return (
     <>
       <div className="stack loose pairing-news" aria-live="polite">
         <p className="dim">{phase ? phaseLabel(phase) : "Claiming the invite…"}</p>
+        {phase === "awaiting-approval" && code && <ConfirmationCode code={code} />}
       </div>
       <HandoverSteps
         phase={phase}

@@ -8,7 +8,7 @@ import { Button } from "../../parts/Button.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
-import { CodeNotice } from "./CodeNotice.tsx";
+import { CodeDialog } from "./CodeDialog.tsx";
 import { KEY_SENT } from "./pairing-texts.ts";
 import { useNoticedList } from "../use-noticed-list.ts";
 
@@ -39,8 +39,8 @@ export function VaultKeyRequests() {
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
   const [isSent, setSent] = useState(false);
-  /** The request to which the key is being sent. */
-  const [sendingId, setSendingId] = useState<string>();
+  /** The request whose code the user is typing. */
+  const [confirming, setConfirming] = useState<VaultKeyRequest>();
 
   const others = items.filter(({ id }) => id !== answering?.id);
   const waiting = [...(answering ? [answering] : []), ...others].filter(
@@ -80,10 +80,7 @@ export function VaultKeyRequests() {
             <Button
               small
               disabled={isBlocked}
-              onClick={() => {
-                setSendingId(undefined);
-                answer(request, assistant.vaultRequestDeny);
-              }}
+              onClick={() => answer(request, assistant.vaultRequestDeny)}
             >
               Not me
             </Button>
@@ -91,10 +88,7 @@ export function VaultKeyRequests() {
               small
               look="primary"
               disabled={isBlocked}
-              onClick={() => {
-                setSendingId(id);
-                answer(request, assistant.vaultRequestApprove, () => setSent(true));
-              }}
+              onClick={() => setConfirming(request)}
             >
               {busy && answering?.id === id ? "One moment…" : "Send the key"}
             </Button>
@@ -116,13 +110,22 @@ export function VaultKeyRequests() {
           Only send it if that is you.
         </p>
         {outcome && <p role="status">{outcome}</p>}
-        {busy && sendingId === id && <CodeNotice text="Asking the other computer…" />}
       </AccountBar>
     );
   });
   return (
     <>
       {bars}
+      {confirming && (
+        <CodeDialog
+          onCancel={() => setConfirming(undefined)}
+          onTyped={(code) => {
+            setConfirming(undefined);
+            const send = (id: string) => assistant.vaultRequestApprove(id, code);
+            answer(confirming, send, () => setSent(true));
+          }}
+        />
+      )}
       {isSent && <Notice tone="ok" text={KEY_SENT} onDismiss={() => setSent(false)} />}
     </>
   );

@@ -14,11 +14,7 @@ beforeEach(() => {
       inviteUrl: "velmora://pair#abc",
       expiresAt: "2026-03-02T08:10:00Z",
     }),
-    pairingPoll: () => ({
-      status: "redeemed",
-      deviceName: "Desk",
-      codes: { shown: "654321", expected: "123456" },
-    }),
+    pairingPoll: () => ({ status: "redeemed", deviceName: "Desk" }),
     pairingApprove: () => ({ served: true, chunks: 1, bytes: 300 }),
     pairingCancel: () => {},
   });
@@ -35,20 +31,12 @@ const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const state = () => invite.getSnapshot();
 const cancels = () => bridge.calls.filter(({ key }) => key === "pairingCancel").length;
 
-test("the key goes out only after the codes were compared, and then nothing is taken back", async () => {
-  // The other device has used the invite, but the code isn't known yet, so there is nothing to
-  // compare.
-  bridge.answer({ pairingPoll: () => ({ status: "redeemed" }) });
-  await wait(2_000);
-  await invite.approve();
+test("the key goes out only with the code of the other device, and then nothing is taken back", async () => {
+  await invite.approve("123456");
   expect(state().stage).toBe("waiting");
-
-  bridge.answer({
-    pairingPoll: () => ({ status: "redeemed", codes: { shown: "654321", expected: "123456" } }),
-  });
   await wait(2_000);
   expect(state().stage).toBe("confirm");
-  await invite.approve();
+  await invite.approve("123456");
   expect(state()).toMatchObject({ stage: "done", approved: { served: true } });
   stop();
   expect(cancels()).toBe(0);
@@ -81,7 +69,7 @@ const endings: { name: string; end: () => unknown; error: string | null }[] = [
         },
       });
       await wait(2_000);
-      await invite.approve();
+      await invite.approve("123456");
     },
     error: "Cannot reach example.org",
   },
@@ -103,7 +91,7 @@ test("an invite that comes after its dialog has gone is taken back too", async (
   expect(cancels()).toBe(1);
 });
 
-test("an invite that lapsed by the server's clock while the codes were compared says so", async () => {
+test("an invite that lapsed by the server's clock while the code was typed says so", async () => {
   bridge.answer({
     pairingApprove: () => {
       throw new Error("Pairing is expired; only a redeemed pairing can be approved");
@@ -111,7 +99,7 @@ test("an invite that lapsed by the server's clock while the codes were compared 
   });
   await wait(2_000);
   bridge.answer({ pairingPoll: () => ({ status: "expired" }) });
-  await invite.approve();
+  await invite.approve("123456");
   expect(state().error).toBe("This invite expired. Start a new one.");
   expect(cancels()).toBe(0);
 });

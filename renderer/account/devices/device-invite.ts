@@ -86,7 +86,7 @@ export function createDeviceInvite() {
         const ending = ENDINGS[device.status];
         // This doesn't withdraw the invite: the other device would be told that it was refused.
         if (ending) end(ending);
-        else if (device.status === "redeemed" && device.codes) set({ stage: "confirm" });
+        else if (device.status === "redeemed") set({ stage: "confirm" });
         else pollLater(invite, isOpen);
       } catch (error) {
         if (isWaiting()) fail(errorText(error));
@@ -113,14 +113,14 @@ export function createDeviceInvite() {
     },
     /** While the key is being sent, the dialog stays: it may be too late, and the user must hear so. */
     cancel: () => takeBack(store.getSnapshot().invite),
-    /** Call this when the right code was typed. It sends the key. */
-    async approve() {
+    /** Sends the key, sealed with the code that the new device shows. */
+    async approve(code: string) {
       const { stage, invite } = store.getSnapshot();
       if (stage !== "confirm" || !invite) return;
       stopTimers();
       set({ stage: "approving", error: null });
       try {
-        set({ approved: await assistant.pairingApprove(invite.pairingId), stage: "done" });
+        set({ approved: await assistant.pairingApprove(invite.pairingId, code), stage: "done" });
       } catch (error) {
         const text = errorText(error);
         // The invite may have expired meanwhile. The server's clock decides that.

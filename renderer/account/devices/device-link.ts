@@ -11,6 +11,8 @@ export interface DeviceLinkState {
   invite: string;
   deviceName: string;
   error: string | null;
+  /** For the user to type on the other device, once the link is taken. */
+  code: string;
   /** How many documents came with the first copy. */
   docs: number;
 }
@@ -20,6 +22,7 @@ const START: DeviceLinkState = {
   invite: "",
   deviceName: "",
   error: null,
+  code: "",
   docs: 0,
 };
 
@@ -42,9 +45,12 @@ export function createDeviceLink(onJoined: () => void) {
     set({ stage: "redeeming", error: null });
     try {
       const deviceName = typed.trim() || (await assistant.accountDeviceName());
-      const { pairingId } = await assistant.pairingRedeem({ invite: invite.trim(), deviceName });
+      const { pairingId, code } = await assistant.pairingRedeem({
+        invite: invite.trim(),
+        deviceName,
+      });
       if (!isLatest()) return;
-      set({ stage: "waiting" });
+      set({ stage: "waiting", code });
       const { docs } = await assistant.pairingAwait(pairingId);
       if (!isLatest()) return;
       set({ stage: "done", docs });

@@ -9,7 +9,7 @@ export type PairingPhase = PairingProgress["phase"];
 
 const PHASE_LABELS: Readonly<Record<PairingPhase, string>> = {
   "awaiting-redeem": "Waiting for the new device to scan or open the link…",
-  "awaiting-approval": "Waiting for you to approve this on your other device…",
+  "awaiting-approval": "Type this code on your other computer:",
   approving: "Sending the encryption key…",
   serving: "Sending your data to the new device…",
   enrolling: "Setting up this device…",

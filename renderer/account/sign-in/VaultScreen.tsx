@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useStore } from "../../lib/store.ts";
 import type { AccountGate } from "./account-gate.ts";
 import { AuthButton, AuthError, AuthScreen, KeyMark, AuthText, AuthTitle } from "./auth-kit.tsx";
+import { ConfirmationCode } from "../devices/CodeDialog.tsx";
 import { isJoining } from "../devices/device-link.ts";
 import { ImportBackupButton } from "../ImportBackupButton.tsx";
 import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
@@ -141,7 +142,8 @@ function KeyRequest({ gate }: VaultScreenProps) {
     case "asking":
       return (
         <div className="card auth-asking" role="status">
-          <p>Press “Send the key” on one of your other computers.</p>
+          <p>On one of your other computers, press “Send the key” and type this code:</p>
+          <ConfirmationCode code={ask.code} />
         </div>
       );
     case "unanswered":

@@ -96,7 +96,7 @@ test("an answer about the account before does not make a key for the next", asyn
   const answers = [first.promise, Promise.resolve(true)];
   bridge.answer({
     accountHasVaultElsewhere: () => answers.shift()!,
-    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "" }),
+    vaultRequestAsk: () => ({ requestId: "r", code: "123456" }),
     vaultRequestAwait: () => new Promise(() => {}),
   });
   start();
@@ -116,7 +116,7 @@ test("a key elsewhere is asked for at once, and an old request's end changes not
   const pending = [...waits];
   bridge.answer({
     accountHasVaultElsewhere: () => true,
-    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "" }),
+    vaultRequestAsk: () => ({ requestId: "r", code: "123456" }),
     vaultRequestAwait: () => pending.shift()!.promise,
   });
   start();
@@ -135,7 +135,7 @@ test("a key elsewhere is asked for at once, and an old request's end changes not
 test("a sign-in is over once the account is known: no button waits for the other device", async () => {
   bridge.answer({
     accountHasVaultElsewhere: () => true,
-    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "" }),
+    vaultRequestAsk: () => ({ requestId: "r", code: "123456" }),
     vaultRequestAwait: () => new Promise(() => {}),
   });
   start();
@@ -174,7 +174,7 @@ async function openLink() {
   const links = ["velmora://pair#abc"];
   bridge.answer({
     pairingPendingLink: () => links.shift() ?? null,
-    pairingRedeem: () => ({ pairingId: "pairing-1" }),
+    pairingRedeem: () => ({ pairingId: "pairing-1", code: "123456" }),
     pairingAwait: () => copy.promise,
   });
   start();

@@ -23,7 +23,10 @@ export type VaultProbe =
 
 /** The state of this device's request for the key. */
 export type VaultAsk =
-  { state: "idle" } | { state: "asking" } | { state: "unanswered"; message: string };
+  | { state: "idle" }
+  /** The code is for the user to type on another device. */
+  | { state: "asking"; code: string }
+  | { state: "unanswered"; message: string };
 
 /** "pairing" if the user has chosen to be added by another device. */
 export type GateIntent = "idle" | "pairing";
@@ -150,9 +153,9 @@ export function createAccountGate(known: AccountStatus | null = null) {
     const isLatest = asks.begin();
     set({ failure: null });
     try {
-      await assistant.vaultRequestAsk();
+      const { code } = await assistant.vaultRequestAsk();
       if (!isLatest()) return;
-      set({ ask: { state: "asking" } });
+      set({ ask: { state: "asking", code } });
       await assistant.vaultRequestAwait();
       if (!isLatest()) return;
       set({ ask: { state: "idle" } });

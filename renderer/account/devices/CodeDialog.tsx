@@ -1,0 +1,56 @@
+// When one computer of the user gives another one the account's key, the new one shows a code, and the
+// user types it on the first one.
+
+import { useState, type ReactNode } from "react";
+import { CancelOrSubmit } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
+import { TextField } from "../../parts/Field.tsx";
+import { formatConfirmationCode } from "./pairing-texts.ts";
+import "./pairing.css";
+
+const CODE_DIGITS = 6;
+
+export function ConfirmationCode({ code }: { code: string }) {
+  return (
+    <output className="pairing-code" aria-label="Confirmation code">
+      {formatConfirmationCode(code)}
+    </output>
+  );
+}
+
+interface CodeDialogProps {
+  hint?: ReactNode;
+  onTyped: (code: string) => void;
+  onCancel: () => void;
+}
+
+/**
+ * The code stands on the new computer only. So nobody can type it without looking there, and a key or a
+ * click that was meant for something else can't hand out the account's key.
+ */
+export function CodeDialog({ hint, onTyped, onCancel }: CodeDialogProps) {
+  const [code, setCode] = useState("");
+  return (
+    <Dialog
+      alone
+      staysOnPress
+      title="Which code does the new computer show?"
+      onClose={onCancel}
+      onSubmit={() => onTyped(code)}
+      foot={
+        <CancelOrSubmit disabled={code.length !== CODE_DIGITS} onCancel={onCancel}>
+          Send the key
+        </CancelOrSubmit>
+      }
+    >
+      <TextField
+        autoFocus
+        label="Six-digit code"
+        inputMode="numeric"
+        autoComplete="off"
+        onChange={({ target }) => setCode(target.value.normalize("NFKC").replace(/\D/g, ""))}
+      />
+      {hint && <p className="field-hint">{hint}</p>}
+    </Dialog>
+  );
+}
