@@ -17,8 +17,7 @@ import { requestByCode, sealWithCode } from "./typed-code.ts";
 const SECRET_BYTES = 32;
 const PAIRING_VERSION = 1;
 const PAIRING_INVITE_PREFIX = "velmora://pair#";
-const OTHER_CODE =
-  "Another code was typed on the other computer, so no key was taken. Begin again: you get a new code.";
+const OTHER_CODE = "Another code was typed on the other computer, so no key was taken.";
 
 // These labels must not change: two devices with different versions would not understand each other.
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
@@ -31,7 +30,7 @@ export interface KeyRequest {
   /** Six digits. Whoever sends the key types them. */
   code: string;
   /** Throws unless the key was sealed with the code. */
-  open(sealedB64: string): PairingPayload;
+  open: (sealedB64: string) => PairingPayload;
 }
 
 export interface PairingPayload {
@@ -79,7 +78,8 @@ export function requestKey(linkSecret = ""): KeyRequest {
       try {
         opened = open(fromBase64(sealedB64));
       } catch (error) {
-        throw new Error(OTHER_CODE, { cause: error });
+        const next = linkSecret ? "Begin again with a new link." : "Ask again: you get a new code.";
+        throw new Error(`${OTHER_CODE} ${next}`, { cause: error });
       }
       return readPayload(opened);
     },

@@ -24,7 +24,7 @@ export interface CodeRequest {
   code: string;
   publicKey: Uint8Array;
   /** Throws unless the box was sealed with the code. Only the first box may be tried. */
-  open(box: Uint8Array): Uint8Array;
+  open: (box: Uint8Array) => Uint8Array;
 }
 
 /** If both devices know a secret already, nobody without it has even one guess. */

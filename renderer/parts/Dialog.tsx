@@ -22,7 +22,7 @@ interface DialogProps {
   /** Too much would be lost by a click outside, so only Escape and the buttons close it. */
   staysOnPress?: boolean;
   wide?: boolean;
-  /** Hides everything else, where the server could show the code that the user is to compare. */
+  /** Hides everything else, where somebody could have written another code than the right one. */
   alone?: boolean;
   /** Called for Enter in a field, or a button of type "submit". */
   onSubmit?: () => void;
@@ -47,9 +47,8 @@ export function Dialog({
   const close = busy ? undefined : onClose;
   const box = useRef<HTMLDivElement>(null);
 
-  // Read before one of the dialog's controls takes the focus. If a question about a code ends by itself,
-  // the digits that somebody is still typing must not go into what is behind it.
-  const [restoreFocus] = useState(() => (alone ? () => {} : rememberFocus()));
+  // Read before one of the dialog's controls takes the focus.
+  const [restoreFocus] = useState(rememberFocus);
 
   // While the dialog is open, the undo key must not change anything behind it.
   useUndoKey(() => {});

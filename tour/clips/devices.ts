@@ -93,12 +93,12 @@ export const DEVICE_TIPS: Tip[] = [
   {
     group: "devices",
     title: "Signing in on a new computer",
-    body: "Your data is locked with a key that only your devices hold. Sign in on a new computer and it asks one of your other devices for the key. Send it, type on each the code that the other one shows, and the new computer unlocks.",
+    body: "Your data is locked with a key that only your devices hold. Sign in on a new computer and it asks one of your other devices for the key. Send it, type the code that the new computer shows, and that one unlocks.",
     size: [880, 600],
     steps: [
       "Sign in on the new computer",
       "Your phone asks: send it the key?",
-      "Type on each the code that the other one shows",
+      "Type the code that the new computer shows",
       "The computer unlocks with all your data",
     ],
     build: () =>
@@ -120,25 +120,22 @@ export const DEVICE_TIPS: Tip[] = [
       await k.fadeSwap("gbtns", "<p>Signed in as you@example.com</p>");
       await k.fadeSwap(
         "gmsg",
-        `<p>This computer needs your key. Approve it on one of your other devices.</p>
-             <p class="faint">Waiting for your other device…</p>`,
+        `<p>On one of your other devices, press “Send the key” and type this code:</p><code>${CODE}</code>`,
       );
 
       k.step(1);
       const banner = await k.banner(
         "p",
-        '<span class="bi">🔑</span><span class="bt"><b>MacBook Air is asking for the key</b><small>Tap to send it</small></span>',
+        '<span class="bi">🔑</span><span class="bt"><b>A computer is asking for the key</b><small>Tap to send it</small></span>',
         "vb",
       );
       await k.sleep(400);
       await k.tap("vb");
-      await k.fadeSwap("gmsg", `<p>Type this code on your phone:</p><code>${CODE}</code>`);
       const sheet = await k.sheet(
         "p",
-        `<h2>Is MacBook Air yours?</h2>
-             <p>Whoever uses that computer can then read everything you write.</p>
-             <div class="print"><h4>The code that it shows</h4>${field("", "code")}</div>
-             ${btn("Yes, it is mine", { k: "yes", kind: "pri-btn", wide: true })}${btn("Cancel", { wide: true })}`,
+        `<h2>Which code does the new computer show?</h2>
+             <div class="print"><h4>Six-digit code</h4>${field("", "code")}</div>
+             ${btn("Send the key", { k: "send", kind: "pri-btn", wide: true })}${btn("Cancel", { wide: true })}`,
       );
       banner.remove();
 
@@ -146,7 +143,7 @@ export const DEVICE_TIPS: Tip[] = [
       await k.tap("code");
       await k.type("code", CODE);
       await k.sleep(400);
-      await k.tap("yes");
+      await k.tap("send");
       await k.closeOv(sheet);
 
       k.step(3);
