@@ -1,7 +1,7 @@
 // Adds a device by an invite. The new device sends its public key, a signed-in device approves that
 // and sends the encrypted vault key, and the new device then gets its session.
 
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { enrolDevice, readDeviceIntroduction } from "./devices.ts";
 import {
   DAY_MS,
@@ -80,10 +80,11 @@ export function pairingRoutes(server: ServerContext): Route[] {
 
     route("POST", "/v1/auth/pairings/:id/approve", ({ account, device, params, body }) => {
       const sealedPayload = textOf(body, "sealedPayload");
+      const grant = textOf(body, "enrollmentGrant");
       if (ownPairing(params.id!, account).status !== "redeemed") throw conflict();
       // The time begins anew, so that an approval in the last second can still be fetched.
       store.run`UPDATE pairings SET status = 'approved', sealed_payload = ${sealedPayload},
-        grant_token = ${randomBytes(32).toString("hex")}, expires_at = ${isoTime(now() + LIFE_MS)}
+        grant_token = ${grant}, expires_at = ${isoTime(now() + LIFE_MS)}
         WHERE id = ${params.id!}`;
       store.run`INSERT OR IGNORE INTO pairing_devices VALUES (${params.id!}, ${device})`;
     }),
@@ -105,11 +106,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
     openRoute("POST", "/v1/auth/pairings/:id/poll", ({ params, body }) => {
       const row = pairingByToken(params.id!, textOf(body, "redeemToken"));
       if (row.status !== "approved") return { status: row.status };
-      return {
-        status: row.status,
-        sealedPayload: row.sealed_payload,
-        enrollmentGrant: row.grant_token,
-      };
+      return { status: row.status, sealedPayload: row.sealed_payload };
     }),
 
     openRoute("POST", "/v1/auth/enroll", ({ body }) => {

@@ -40,11 +40,12 @@ test("what one account owns does not exist for another", async () => {
   const { requestId } = await own.transport.requestVaultKey("key");
   await own.transport.putBackupShare("share", "ab");
   const owner = own.session.accountId;
+  const approval = { sealedPayload: "x", enrollmentGrant: "x" };
 
   const cases: [line: string, statuses: [number, number, number], body?: object][] = [
     ["GET /v1/auth/me", [200, 200, 200]],
     [`GET /v1/auth/pairings/${pairingId}`, [200, 200, 404]],
-    [`POST /v1/auth/pairings/${pairingId}/approve`, [409, 409, 404], { sealedPayload: "x" }],
+    [`POST /v1/auth/pairings/${pairingId}/approve`, [409, 409, 404], approval],
     [`GET /v1/auth/vault-requests/${requestId}`, [200, 404, 404]],
     [`POST /v1/auth/vault-requests/${requestId}/withdraw`, [200, 404, 404]],
     ["GET /v1/backup/shares/share", [200, 200, 404]],
@@ -331,14 +332,15 @@ test("whom a removed device was about to let in stays out", async () => {
   const { pairingId } = await laptop.transport.createPairing(hash.digest("hex"));
   const way = `/v1/auth/pairings/${pairingId}`;
   await ask(undefined, `POST ${way}/redeem`, { redeemToken, newDevicePublicKey: "k" });
-  await desktop.transport.approvePairing(pairingId, "sealed");
+  await desktop.transport.approvePairing(pairingId, "sealed", "grant");
   const poll = async () =>
     (await ask(undefined, `POST ${way}/poll`, { redeemToken })).json() as Promise<object>;
-  const { enrollmentGrant: grant } = (await poll()) as { enrollmentGrant: string };
+  // Whoever opens the payload finds the grant there.
+  expect(await poll()).toEqual({ status: "approved", sealedPayload: "sealed" });
 
   await laptop.transport.removeDevice(desktop.session.deviceId);
   expect(await poll()).toEqual({ status: "cancelled" });
   const device = { deviceName: "thief", devicePublicKey: "k", installId: "i" };
-  const answer = await ask(undefined, "POST /v1/auth/enroll", { pairingId, grant, ...device });
+  const answer = await ask(undefined, "POST /v1/auth/enroll", { pairingId, grant: "grant", ...device });
   expect(answer.status).toBe(409);
 });

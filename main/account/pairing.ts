@@ -36,6 +36,8 @@ const PAIRING_POLL_MS = 1_000;
 /** Shorter, because the new device asks for its copy in a moment. */
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
+const NOT_TAKEN =
+  "The new device has not taken the key. If another code was typed than it shows, begin again with a new link.";
 
 interface Join {
   pairingId: string;
@@ -117,14 +119,16 @@ export class DevicePairing {
       // From now on it can't be taken back. The user may have done so while the server was slow.
       if (!this.#invites.delete(pairingId)) throw new Error(KEY_CHANGE_CANCELLED);
       if (isNew) session.keySince = this.#account.now();
-      const payload = keyToSend(this.#account, session);
-      const sealed = sealPairingPayload(payload, key, code, linkSecret);
-      await this.#sendKey(pairingId, sealed);
+      const grant = generatePairingSecret();
+      const payload = { ...keyToSend(this.#account, session), grant };
+      await this.#sendKey(pairingId, sealPairingPayload(payload, key, code, linkSecret), grant);
     } catch (error) {
       this.#hide();
       throw error;
     }
     await makeKeyTheAccounts(this.#account);
+    this.#show({ pairingId, side: "old", phase: "serving" });
+    await this.#untilTaken(pairingId);
     const copy = await this.#serveCopy(pairingId, known);
     if (this.#account.session) this.#show({ pairingId, side: "old", phase: "done" });
     return copy;
@@ -164,11 +168,10 @@ export class DevicePairing {
     if (join?.pairingId !== pairingId) throw new Error("redeem the invite on this device first");
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
-      const approval = await this.#approvalOf(join);
-      const received = join.open(approval.sealedPayload);
+      const received = join.open(await this.#approvalOf(join));
       this.#account.usedLast = received.usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
-      const joined = await this.#enrol(join, approval.enrollmentGrant, received);
+      const joined = await this.#enrol(join, received);
       this.#join = undefined;
       this.#show({ pairingId, side: "new", phase: "bootstrapping" });
       const copying = this.#account.whileCopying(() => this.#firstCopy());
@@ -176,9 +179,11 @@ export class DevicePairing {
       this.#show({ pairingId, side: "new", phase: "done" });
       return { ...joined, docs, upToSeq };
     } catch (error) {
-      // Its secret opens the key, which may have been sent although the user has said no here.
-      this.#join = undefined;
-      this.#hide();
+      // The user may have begun again with another link.
+      if (this.#join === join) {
+        this.#join = undefined;
+        this.#hide();
+      }
       throw error;
     }
   }
@@ -198,10 +203,10 @@ export class DevicePairing {
   }
 
   /** The key can't be sent twice. So if the answer is lost, this asks whether it has arrived. */
-  async #sendKey(pairingId: string, sealedPayload: string): Promise<void> {
+  async #sendKey(pairingId: string, sealedPayload: string, grant: string): Promise<void> {
     const transport = this.#account.requireTransport();
     try {
-      await transport.approvePairing(pairingId, sealedPayload);
+      await transport.approvePairing(pairingId, sealedPayload, grant);
     } catch (error) {
       const asking = throughDrops(() => transport.getPairing(pairingId));
       const status = await asking.then(
@@ -213,9 +218,23 @@ export class DevicePairing {
     }
   }
 
+  /** Only a device that has opened the key can sign in with the link. */
+  async #untilTaken(pairingId: string): Promise<void> {
+    const { timers } = this.#account;
+    const transport = this.#account.requireTransport();
+    const ask = async () => {
+      const { status } = await throughDrops(() => transport.getPairing(pairingId), timers);
+      return status === "completed" || undefined;
+    };
+    const isStopped = () => this.#account.isClosed || this.#account.transport !== transport;
+    const wait = { pollMs: PAIRING_ACTIVE_POLL_MS, timeoutMs: PAIRING_TIMEOUT_MS, isStopped };
+    if (await pollUntil(ask, wait)) return;
+    this.#hide();
+    throw new Error(NOT_TAKEN);
+  }
+
   /** Never rejects. The new device already has the key, and can ask for a copy again. */
   async #serveCopy(pairingId: string, known: Set<string>): Promise<DeviceApproval> {
-    this.#show({ pairingId, side: "old", phase: "serving" });
     // A request to this device alone comes from a device that has asked it for the key.
     const isNew = ({ id, targetDeviceId }: RelayTransfer) => !known.has(id) && !targetDeviceId;
     try {
@@ -232,7 +251,7 @@ export class DevicePairing {
   async #approvalOf({ pairingId, attempt, client, redeemToken }: Join) {
     const { now, timers } = this.#account;
     const ask = async () => {
-      const { status, sealedPayload, enrollmentGrant } = await throughDrops(
+      const { status, sealedPayload } = await throughDrops(
         () => client.pollPairing(pairingId, redeemToken),
         timers,
       );
@@ -241,21 +260,19 @@ export class DevicePairing {
       if (status === "completed") {
         throw new Error("This pairing invite was already used to add a device");
       }
-      const isWhole = status === "approved" && sealedPayload && enrollmentGrant;
-      return isWhole ? { sealedPayload, enrollmentGrant } : undefined;
+      return status === "approved" ? sealedPayload : undefined;
     };
     const isStopped = () => this.#account.isClosed || attempt.aborted;
     const wait = { pollMs: PAIRING_POLL_MS, timeoutMs: PAIRING_TIMEOUT_MS };
-    const approval = await pollUntil(ask, { ...wait, isStopped, now, timers });
+    const sealed = await pollUntil(ask, { ...wait, isStopped, now, timers });
     attempt.throwIfAborted();
-    if (!approval) throw new Error("Timed out waiting for the other device to approve");
-    return approval;
+    if (!sealed) throw new Error("Timed out waiting for the other device to approve");
+    return sealed;
   }
 
   /** The session and the key are stored together, so that the device never has only one of them. */
   async #enrol(
     { pairingId, attempt, client, deviceName }: Join,
-    grant: string,
     received: PairingPayload,
   ): Promise<{ accountId: string; deviceId: string }> {
     const account = this.#account;
@@ -263,11 +280,11 @@ export class DevicePairing {
     this.#requireNoKey();
     const { privateKeyPem, publicKey: devicePublicKey } = generateDeviceKeyPair();
     const installId = await account.installId();
+    const { email = null, emailDoor, grant = "" } = received;
     const device = { pairingId, grant, deviceName, devicePublicKey, installId };
     const result = await client.enrollWithGrant(device);
     // By then, the key may have come in another way.
     this.#requireNoKey();
-    const { email = null, emailDoor } = received;
     const identity = { email, emailDoor, devicePrivateKeyPem: privateKeyPem };
     const key = await keyToStore(account.options.credentials, result.accountId, received);
     if (key.vaultKeyHex !== received.vaultKeyHex) throw new Error(NO_NEWER_KEY);

@@ -170,12 +170,13 @@ export class VaultKeyRequests {
     const answer = await sending.catch((error: unknown) => refusal(errorText(error)));
     if (!answer.ok) return refusal(mayHaveArrived(answer.message));
     await makeKeyTheAccounts(account);
-    account.devicesWithoutKey.delete(deviceId);
     // The copy is only for this device. A pairing may be waiting for the request of another one.
     const isFromThem = ({ id, requesterDeviceId }: RelayTransfer) =>
       !known.has(id) && requesterDeviceId === deviceId;
     this.#copies
       .serveNextRelayRequest(isFromThem, { pollMs: POLL_MS, timeoutMs: REQUEST_TIMEOUT_MS })
+      // Without the copy, another code may have been typed, and the key wasn't taken.
+      .then(({ served }) => served && account.devicesWithoutKey.delete(deviceId))
       .catch((error: unknown) => onError("vault-key hand-off serve", error));
     return answer;
   }

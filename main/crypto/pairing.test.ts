@@ -9,6 +9,7 @@ import {
   redeemTokenHash,
   redeemTokenOf,
   requestKey,
+  type KeyRequest,
   sealPairingPayload,
 } from "./pairing.ts";
 
@@ -16,23 +17,32 @@ const vaultKeyHex = "0f".repeat(32);
 
 test("the vault key opens only where the code was shown that was typed, and where the link is known", () => {
   const linkSecret = generatePairingSecret();
-  const { publicKeyB64, code, open } = requestKey(linkSecret);
-  expect(code).toMatch(/^\d{6}$/);
-  expect(publicKeyB64).toHaveLength(60);
-  const other = code === "123456" ? "654321" : "123456";
-  const sealed = [
-    sealPairingPayload({ vaultKeyHex }, publicKeyB64, other, linkSecret),
-    sealPairingPayload({ vaultKeyHex }, publicKeyB64, code),
-    sealPairingPayload({ vaultKeyHex }, requestKey(linkSecret).publicKeyB64, code, linkSecret),
+  const sealings: ((request: KeyRequest) => Parameters<typeof sealPairingPayload>)[] = [
+    ({ publicKeyB64, code }) => {
+      const other = code === "123456" ? "654321" : "123456";
+      return [{ vaultKeyHex }, publicKeyB64, other, linkSecret];
+    },
+    ({ publicKeyB64, code }) => [{ vaultKeyHex }, publicKeyB64, code],
+    ({ code }) => [{ vaultKeyHex }, requestKey(linkSecret).publicKeyB64, code, linkSecret],
   ];
-  for (const box of sealed) expect(() => open(box)).toThrow("Another code was typed");
-  const box = sealPairingPayload({ vaultKeyHex }, publicKeyB64, code, linkSecret);
-  expect(open(box)).toEqual({ v: 1, vaultKeyHex });
+  const rightOne = (request: KeyRequest) =>
+    sealPairingPayload({ vaultKeyHex }, request.publicKeyB64, request.code, linkSecret);
+  for (const sealing of sealings) {
+    const request = requestKey(linkSecret);
+    const box = sealPairingPayload(...sealing(request));
+    expect(() => request.open(box)).toThrow("Another code was typed");
+    // Otherwise somebody could try one code after the other.
+    expect(() => request.open(rightOne(request))).toThrow("Another code was typed");
+  }
+  const request = requestKey(linkSecret);
+  expect(request.code).toMatch(/^\d{6}$/);
+  expect(request.publicKeyB64).toHaveLength(60);
+  expect(request.open(rightOne(request))).toEqual({ v: 1, vaultKeyHex });
 });
 
 test("only a whole vault key is taken", () => {
-  const { publicKeyB64, code, open } = requestKey();
   for (const half of ["", "0f"]) {
+    const { publicKeyB64, code, open } = requestKey();
     const sealed = sealPairingPayload({ vaultKeyHex: half }, publicKeyB64, code);
     expect(() => open(sealed)).toThrow("missing vaultKeyHex");
   }

@@ -45,6 +45,8 @@ export interface PairingPayload {
   keySince?: number;
   /** The workspaces in which others may read something. */
   shared?: string[];
+  /** With a link, the new device signs in with this. */
+  grant?: string;
 }
 
 export interface PairingInvite {
@@ -118,7 +120,7 @@ export function decodePairingPublicKey(text: string): Uint8Array {
 
 function readPayload(bytes: Uint8Array): PairingPayload {
   const content = requireObject(JSON.parse(utf8Decode(bytes)));
-  const { v, vaultKeyHex, email, emailDoor, usedLast, keySince, shared } = content;
+  const { v, vaultKeyHex, email, emailDoor, usedLast, keySince, shared, grant } = content;
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -131,6 +133,7 @@ function readPayload(bytes: Uint8Array): PairingPayload {
       (emailDoor === "google" || emailDoor === "apple") && { email, emailDoor }),
     ...(typeof usedLast === "string" && { usedLast }),
     ...(typeof keySince === "number" && { keySince }),
+    ...(typeof grant === "string" && { grant }),
     ...(Array.isArray(shared) && { shared: shared.filter((id) => typeof id === "string") }),
   };
 }

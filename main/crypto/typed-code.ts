@@ -1,6 +1,7 @@
 // Seals a message for a device that shows six digits, which the user types on the sending device. All
-// that the two exchange goes over a server, which could take part with keys of its own. It learns
-// nothing by which it could try out the digits, so for each code that somebody types it has one guess.
+// that the two exchange goes over a server, which could take part with keys of its own. Nothing that it
+// sees lets it try out the digits. It has one guess each time somebody types a code, and one at the
+// device that shows it.
 // (This is CPace over X25519, a key exchange with a password, and the message goes along.)
 //   box   public key (32), envelope
 
@@ -23,7 +24,7 @@ export interface CodeRequest {
   /** For the user to type on the sending device. */
   code: string;
   publicKey: Uint8Array;
-  /** Throws unless the box was sealed with the code. Only the first box may be tried. */
+  /** Throws unless the box was sealed with the code, and for any second box. */
   open: (box: Uint8Array) => Uint8Array;
 }
 
@@ -32,10 +33,13 @@ export function requestByCode(secret: Uint8Array = new Uint8Array()): CodeReques
   const code = randomInt(CODES).toString().padStart(6, "0");
   const privateKey = randomBytes(X25519_KEY_BYTES);
   const publicKey = sharedSecret(privateKey, basePointOf(code, secret));
+  let isTried = false;
   return {
     code,
     publicKey,
     open(box) {
+      if (isTried) throw new Error("only one box may be tried");
+      isTried = true;
       const theirs = box.subarray(0, X25519_KEY_BYTES);
       const key = keyBetween(sharedSecret(privateKey, theirs), publicKey, theirs);
       return decrypt(key, box.subarray(X25519_KEY_BYTES));
@@ -49,6 +53,7 @@ export function sealWithCode(
   code: string,
   secret: Uint8Array = new Uint8Array(),
 ): Uint8Array {
+  if (!/^\d{6}$/.test(code)) throw new Error("a code has six digits");
   const privateKey = randomBytes(X25519_KEY_BYTES);
   const publicKey = sharedSecret(privateKey, basePointOf(code, secret));
   const key = keyBetween(sharedSecret(privateKey, theirs), theirs, publicKey);
@@ -59,12 +64,13 @@ const keyBetween = (shared: Uint8Array, receiver: Uint8Array, sender: Uint8Array
   hkdf(shared, joinBytes(LABEL, receiver, sender));
 
 /**
- * The point of the curve that takes the place of the usual one in the public keys. Nobody knows how the
- * points of two codes follow from each other, so a public key doesn't tell its code.
+ * The point of the curve that takes the place of the usual one in the public keys. A public key is a
+ * random multiple of it, and could belong to any code. Nobody knows how the points of two codes follow
+ * from each other, so one public key can't test two codes.
  */
 export function basePointOf(code: string, secret: Uint8Array, channel = CHANNEL): Uint8Array {
   const [label, password] = [EXCHANGE_LABEL, utf8Encode(code)].map(withLength);
-  // So the digits have a block of the hash to themselves.
+  // Fills the first block of the hash, so that the digits share it with nothing that others can choose.
   const filler = new Uint8Array(HASH_BLOCK_BYTES - 1 - label!.length - password!.length);
   const rest = [filler, utf8Encode(channel), secret].map(withLength);
   const hash = createHash("sha512")

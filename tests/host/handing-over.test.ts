@@ -71,6 +71,7 @@ test("a server that puts its own key in the place of the new computer's gets not
   onServer(replace, between.publicKeyB64, requestId);
   await laptop.page.vaultRequestApprove(requestId, code);
   await expect(desk.page.vaultRequestAwait()).rejects.toThrow(REFUSAL);
+  expect(await laptop.page.accountForgetKeyPreview()).toMatchObject({ keyHolders: [] });
   const database = openDatabase(join(dataDir, "account-server.db"));
   const rows = database.prepare("SELECT sealed_payload FROM vault_requests WHERE id = ?");
   const { sealed_payload } = rows.get(requestId) as { sealed_payload: string };
@@ -95,7 +96,7 @@ test("whoever has seen a link can't hand over a key of their own, or get that of
   const one = await begin("one");
   const { newDevicePublicKey } = await transport.getPairing(one.pairingId);
   const sealed = sealPairingPayload(own, newDevicePublicKey!, guessed(one.code), one.secret);
-  await transport.approvePairing(one.pairingId, sealed);
+  await transport.approvePairing(one.pairingId, sealed, "grant");
   await expect(one.desk.page.pairingAwait(one.pairingId)).rejects.toThrow(REFUSAL);
 
   const { desk, pairingId, secret, code } = await begin("two");
@@ -105,6 +106,7 @@ test("whoever has seen a link can't hand over a key of their own, or get that of
   laptop.page.pairingApprove(pairingId, code).catch(() => {});
   await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow(REFUSAL);
   expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
+  expect(await laptop.page.devicesList()).toHaveLength(2);
 });
 
 test("a link from somebody else shows them nothing as long as they don't see the code", async () => {

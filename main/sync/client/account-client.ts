@@ -36,7 +36,6 @@ export interface PairingPoll {
   /** "approved", "cancelled", "expired" and "completed" are final. */
   status: string;
   sealedPayload?: string;
-  enrollmentGrant?: string;
 }
 
 export class AccountClient {

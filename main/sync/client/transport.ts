@@ -175,9 +175,14 @@ export class SyncTransport extends SharingCalls {
     return { ...pairing, deviceName: pairing.deviceName && deviceName(pairing.deviceName) };
   }
 
-  async approvePairing(pairingId: string, sealedPayload: string): Promise<unknown> {
+  /** The new device can sign in with the grant, which must also be in the payload. */
+  async approvePairing(
+    pairingId: string,
+    sealedPayload: string,
+    enrollmentGrant: string,
+  ): Promise<unknown> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/approve`;
-    return (await this.request(path, jsonPost({ sealedPayload }))).json();
+    return (await this.request(path, jsonPost({ sealedPayload, enrollmentGrant }))).json();
   }
 
   /** Refuses a device, or deletes an invite that nobody has used. */

@@ -2,8 +2,8 @@
 
 import type { PairingProgress } from "../../../shared/account.ts";
 
-/** The new device asks whether the other one says this. */
-export const KEY_SENT = "The key was sent. Go on at the new computer.";
+/** If the code was wrong, only the new device knows. */
+export const KEY_SENT = "The key was sent. Look at the new computer.";
 
 export type PairingPhase = PairingProgress["phase"];
 

@@ -76,9 +76,6 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
       return (
         <AuthScreen onBack={gate.goBack}>
           <AuthTitle>Set up from another device</AuthTitle>
-          <AuthText>
-            Your other device approves this one and hands over the key that unlocks your data.
-          </AuthText>
           <LinkDeviceCard link={gate.link} progress={status?.pairing} />
         </AuthScreen>
       );
