@@ -341,6 +341,10 @@ test("whom a removed device was about to let in stays out", async () => {
   await laptop.transport.removeDevice(desktop.session.deviceId);
   expect(await poll()).toEqual({ status: "cancelled" });
   const device = { deviceName: "thief", devicePublicKey: "k", installId: "i" };
-  const answer = await ask(undefined, "POST /v1/auth/enroll", { pairingId, grant: "grant", ...device });
+  const answer = await ask(undefined, "POST /v1/auth/enroll", {
+    pairingId,
+    grant: "grant",
+    ...device,
+  });
   expect(answer.status).toBe(409);
 });
