@@ -124,6 +124,9 @@ export class ParkedWorkspaces {
         if (copy) keepSnapshot(path, { ...copy, isFile: true }, this.#vaultKey());
       } catch (error) {
         this.#account.onError(`pending:${workspaceId}`, error);
+      } finally {
+        // The files may get another id now.
+        this.release(workspaceId);
       }
     }
   }

@@ -202,12 +202,23 @@ export class WorkspaceManager {
 
   setApart(id: string): void {
     const meta = this.get(id);
-    if (!meta || !existsSync(join(this.dirFor(id), "documents.db"))) return;
+    const waiting = readdirSync(dirname(this.pendingDb(id))).filter((name) =>
+      name.startsWith(`${id}.db`),
+    );
+    const hasFiles = existsSync(join(this.dirFor(id), "documents.db"));
+    if (!meta || !(hasFiles || waiting.length)) return;
     const apart = withOwnId(meta, randomUUID());
     // This comes first. After a crash, nobody would find files that aren't in the list.
     this.#append(apart);
-    rmdirSync(this.dirFor(apart.id));
-    renameSync(this.dirFor(id), this.dirFor(apart.id));
+    if (hasFiles) {
+      rmdirSync(this.dirFor(apart.id));
+      renameSync(this.dirFor(id), this.dirFor(apart.id));
+    }
+    // What came while it was locked goes along, since others can read what now has the old id.
+    for (const name of waiting) {
+      const folder = dirname(this.#pendingFile(id));
+      renameSync(join(folder, name), join(folder, name.replace(id, apart.id)));
+    }
     if (this.getActiveId() === id) this.setActive(apart.id);
     this.removeDeletedElsewhere(id);
     this.deleteFiles(id);

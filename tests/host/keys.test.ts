@@ -697,6 +697,37 @@ test.each([undefined, "plum"])(
   },
 );
 
+test("a diary that was never opened here stays apart when a fresh start has shared the first workspace", async () => {
+  const { email, home, device: lost } = await person("ada");
+  const password = "open sesame";
+  await lost.page.docsCreate({ type: "note", title: "Diary" });
+  await lost.page.workspaceSetPassword({ newPassword: password });
+  await lost.page.syncNow();
+  const older = await home.device("older");
+  await lost.page.workspaceCreate({ name: "Work" });
+  await lost.page.syncNow();
+  await eventually(async () => {
+    await older.page.syncNow();
+    const work = (await older.page.workspacesList()).find(({ name }) => name === "Work");
+    await older.page.workspaceSwitch(work!.id);
+  });
+  await lost.quit();
+  const { device: fresh } = await beginner(email);
+  await fresh.page.docsCreate({ type: "note", title: "Shopping" });
+  await fresh.page.sharedWorkspaceShare("default");
+
+  await sendKey(fresh, older, true);
+  await eventually(async () => {
+    for (const { page } of [older, fresh]) await page.syncNow();
+    await older.page.workspaceSwitch("default");
+    expect(await older.titles()).toEqual(["Shopping"]);
+  });
+  expect(await fresh.titles()).toEqual(["Shopping"]);
+  const diary = (await older.page.workspacesList()).find(({ encrypted }) => encrypted);
+  await older.page.workspaceUnlock({ id: diary!.id, password });
+  await eventually(async () => expect(await older.titles()).toEqual(["Diary"]));
+});
+
 test("a backup from before a fresh start comes back apart, and syncs on", async () => {
   const { email, home, device: lost } = await person("ada");
   await lost.page.docsCreate({ type: "note", title: "Old" });

@@ -8,10 +8,11 @@
 // What the members of a shared workspace write is stored under the account's own key. Somebody who
 // is no longer a member keeps a copy, but the server doesn't give them the members' keys any more.
 
-import { decrypt, encrypt } from "../../crypto/envelope.ts";
+import { decrypt, decryptJson, encrypt } from "../../crypto/envelope.ts";
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { ChangePage, RemoteChange, SyncTransport } from "../client/transport.ts";
 import { epochKeys, type EpochKeys } from "../engine/apply.ts";
+import { partitionStamp } from "../engine/engine-store.ts";
 import { isOtherLog } from "../engine/log-reading.ts";
 import type { ParkedMark } from "../engine/marks.ts";
 import {
@@ -109,14 +110,20 @@ export class PendingChangeStore implements ParkedChanges {
 
   /** Another key of the account couldn't open these, and its log doesn't have them. */
   changeKey(before: Uint8Array, after: Uint8Array): void {
+    const [stamp] = this.#db.column("SELECT stamp FROM pending_partition");
     const keys = new Map([[PARKED_EPOCH, before]]);
     this.#db.transaction(() => {
       for (const change of this.list()) {
-        for (const { seq, data } of asOwn({ ...change, keyEpoch: PARKED_EPOCH }, keys, after))
-          this.#db.run`UPDATE pending_changes SET data = ${data} WHERE seq = ${seq}`;
+        const [own] = asOwn({ ...change, keyEpoch: PARKED_EPOCH }, keys, after);
+        const isFromMember = change.keyEpoch !== undefined;
+        // The server could have mixed in what belongs to another workspace.
+        if (!own || !(isFromMember || stampOf(own, after) === stamp)) continue;
+        this.#db.run`UPDATE pending_changes SET data = ${own.data}, key_epoch = ${PARKED_EPOCH}
+          WHERE seq = ${own.seq}`;
       }
       this.beginAnew({ floor: 0 });
       this.#noteOnlyCopy();
+      this.#db.exec("DELETE FROM pending_partition");
     });
   }
 
@@ -261,6 +268,11 @@ export async function parkPartition(
     parked += page.changes.length;
     if (last.seq >= page.latest) return { parked, stranded: false };
   }
+}
+
+/** The log for which a device of this account has written the record. */
+function stampOf({ data }: RemoteChange, vaultKey: Uint8Array): string {
+  return partitionStamp((decryptJson(vaultKey, data) as { log: string }).log);
 }
 
 /** Puts a member's record under the account's own key. Returns nothing if it can't be decrypted. */
