@@ -64,6 +64,7 @@ import {
 import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
 
 /** How long the new key waits until a workspace is open. After that, the key is made anyway. */
+const WITHDRAWAL_LIMIT_MS = 1_000;
 const FIRST_WORKSPACE_LIMIT_MS = 5_000;
 
 export class AccountManager {
@@ -201,9 +202,9 @@ export class AccountManager {
   }
 
   /** Ends an attempt to sign in, to join or to add a device: somebody else could be there later. */
-  giveUp(): void {
+  giveUp(): Promise<void> {
     this.#account.beginAttempt();
-    this.pairing.withdraw();
+    return this.pairing.withdraw();
   }
 
   /** Ask this before making a key: a second one can't open what the first has encrypted. */
@@ -259,7 +260,7 @@ export class AccountManager {
    * refused, nobody is there to read why.
    */
   async userHasGone(): Promise<void> {
-    this.#account.beginAttempt();
+    await settledWithin(this.giveUp(), WITHDRAWAL_LIMIT_MS);
     const { options, done } = this.#signingOut ?? {};
     let isAllSent = false;
     await done?.catch((error: unknown) => {

@@ -24,7 +24,7 @@ import {
 import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
-import { throughDrops } from "../sync/client/net.ts";
+import { notYet, throughDrops } from "../sync/client/net.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
@@ -189,12 +189,11 @@ export class DevicePairing {
   }
 
   /** Call this when the page that showed the links and codes has gone. */
-  withdraw(): void {
-    for (const id of this.#invites.keys()) {
-      this.cancelDevicePairing(id).catch((error: unknown) => {
-        this.#account.onError("withdraw invite", error);
-      });
-    }
+  async withdraw(): Promise<void> {
+    const { onError } = this.#account;
+    const cancel = (id: string) =>
+      this.cancelDevicePairing(id).catch((error: unknown) => onError("withdraw invite", error));
+    await Promise.all([...this.#invites.keys()].map(cancel));
   }
 
   /** Ends all invites: after a sign-out, they could still let a device in. */
@@ -202,11 +201,11 @@ export class DevicePairing {
     this.#invites.clear();
   }
 
-  /** The key can't be sent twice. So if the answer is lost, this asks whether it has arrived. */
+  /** The server takes the key only once. So if an answer is lost, this asks whether it has arrived. */
   async #sendKey(pairingId: string, sealedPayload: string, grant: string): Promise<void> {
     const transport = this.#account.requireTransport();
     try {
-      await transport.approvePairing(pairingId, sealedPayload, grant);
+      await throughDrops(() => transport.approvePairing(pairingId, sealedPayload, grant));
     } catch (error) {
       const asking = throughDrops(() => transport.getPairing(pairingId));
       const status = await asking.then(
@@ -220,11 +219,10 @@ export class DevicePairing {
 
   /** Only a device that has opened the key can sign in with the link. */
   async #untilTaken(pairingId: string): Promise<void> {
-    const { timers } = this.#account;
     const transport = this.#account.requireTransport();
     const ask = async () => {
-      const { status } = await throughDrops(() => transport.getPairing(pairingId), timers);
-      return status === "completed" || undefined;
+      const pairing = await transport.getPairing(pairingId).catch(notYet);
+      return pairing?.status === "completed" || undefined;
     };
     const isStopped = () => this.#account.isClosed || this.#account.transport !== transport;
     const wait = { pollMs: PAIRING_ACTIVE_POLL_MS, timeoutMs: PAIRING_TIMEOUT_MS, isStopped };
@@ -251,10 +249,8 @@ export class DevicePairing {
   async #approvalOf({ pairingId, attempt, client, redeemToken }: Join) {
     const { now, timers } = this.#account;
     const ask = async () => {
-      const { status, sealedPayload } = await throughDrops(
-        () => client.pollPairing(pairingId, redeemToken),
-        timers,
-      );
+      const poll = await client.pollPairing(pairingId, redeemToken).catch(notYet);
+      const { status, sealedPayload } = poll ?? {};
       if (status === "cancelled") throw new Error("The other device denied this pairing");
       if (status === "expired") throw new Error("This pairing invite expired; start a new one");
       if (status === "completed") {
@@ -325,7 +321,7 @@ export class DevicePairing {
   /** Throws if the invite is for another server. A link must not lead this device there. */
   #requireSameServer(serverUrl: string): void {
     if (sameServer(serverUrl, this.#account.serverUrl())) return;
-    throw new Error(`This invite is for ${serverUrl}, which is not this app's server`);
+    throw new Error("This link is for another account server than this computer’s.");
   }
 
   #show(progress: PairingProgress): void {

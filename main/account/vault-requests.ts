@@ -12,7 +12,7 @@ import {
 } from "../crypto/pairing.ts";
 import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
-import { throughDrops } from "../sync/client/net.ts";
+import { notYet, throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
@@ -102,8 +102,8 @@ export class VaultKeyRequests {
     const transport = account.requireTransport();
     const isOurs = () => request !== undefined && account.keyRequest === request;
     const ask = async () => {
-      const answer = await throughDrops(() => transport.pollVaultKeyRequest(request!.id), timers);
-      const { status, sealedPayload, approvedByDevice } = answer;
+      const answer = await transport.pollVaultKeyRequest(request!.id).catch(notYet);
+      const { status, sealedPayload, approvedByDevice } = answer ?? {};
       if (status === "denied") throw new Error("Your other device declined to send the key");
       if (status === "expired") {
         throw new Error("The request expired before your other device answered");
@@ -151,7 +151,7 @@ export class VaultKeyRequests {
   /** The code is the one that the asking device shows. */
   async approveVaultKeyRequest(requestId: string, code: string): Promise<KeyRequestAnswer> {
     const account = this.#account;
-    const { session, onError, now } = account;
+    const { session, onError, now, timers } = account;
     const transport = account.requireTransport();
     if (!session?.vaultKeyHex) throw new Error("this device does not hold the vault key");
     const waiting = await this.listVaultKeyRequests();
@@ -166,8 +166,10 @@ export class VaultKeyRequests {
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
     if (isNew) session.keySince = now();
     const sealed = sealPairingPayload(keyToSend(account, session), publicKey, code);
-    const sending = transport.approveVaultKeyRequest(requestId, sealed);
-    const answer = await sending.catch((error: unknown) => refusal(errorText(error)));
+    const send = () => transport.approveVaultKeyRequest(requestId, sealed);
+    const answer = await throughDrops(send, timers).catch((error: unknown) => {
+      throw new Error(mayHaveArrived(errorText(error)));
+    });
     if (!answer.ok) return refusal(mayHaveArrived(answer.message));
     await makeKeyTheAccounts(account);
     // The copy is only for this device. A pairing may be waiting for the request of another one.

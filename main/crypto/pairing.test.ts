@@ -81,7 +81,7 @@ const badInvites = [
   ["velmora://pair#", "not a pairing invite (empty payload)"],
   ["velmora://pair#?", "not a pairing invite (unreadable payload)"],
   [encoded(null), "not a pairing invite (unreadable payload)"],
-  [encoded([]), "unsupported pairing invite version undefined"],
+  [encoded([]), "This link is for another version of Velmora."],
   [encoded({ v: 1, id: "p", s: 1, u: "" }), "not a pairing invite (missing fields)"],
   [
     encoded({ v: 1, id: "p", s: "s", u: "http://sync.example" }),

@@ -151,7 +151,8 @@ export function decodePairingInvite(input: string): PairingInvite {
   if (payload === "") throw new Error("not a pairing invite (empty payload)");
 
   const { v, id, s, u } = invitePayloadOf(payload);
-  if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing invite version ${String(v)}`);
+  // No message repeats what is in the link: whoever made it could have written another code there.
+  if (v !== PAIRING_VERSION) throw new Error("This link is for another version of Velmora.");
   if (typeof id !== "string" || typeof s !== "string" || typeof u !== "string") {
     throw new Error("not a pairing invite (missing fields)");
   }

@@ -151,7 +151,7 @@ function handlersFor(
       return account().signInWithGoogle({ idToken, deviceName });
     },
     accountGiveUp() {
-      account().giveUp();
+      void account().giveUp();
       if (!account().status().signedIn) cancelConsent();
     },
     accountDeviceName: () => computerName(),

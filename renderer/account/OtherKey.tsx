@@ -15,14 +15,15 @@ import { ConfirmationCode } from "./devices/CodeDialog.tsx";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
-/** The request for the other key. The code is for the user to type on the other computer. */
-type Asking = { code: string } | { error: string } | null;
+/** The request for the other key. The code, which comes a moment later, is typed on the other computer. */
+type Asking = { code?: string } | { error: string } | null;
 const asking = createStore<Asking>(null);
 const asks = latestOnly();
 
 async function askForOtherKey(): Promise<void> {
   const isLatest = asks.begin();
   const show = (state: Asking) => isLatest() && asking.set(state);
+  show({});
   try {
     show(await assistant.vaultRequestAsk(true));
     await assistant.vaultRequestAwait();
@@ -32,10 +33,31 @@ async function askForOtherKey(): Promise<void> {
   }
 }
 
-/** The key still comes if the code was typed. */
-function closeCode(): void {
-  asks.drop();
-  asking.set(null);
+/** Covers everything at once: an answer of the assistant, for example, could name another code. */
+function OtherKeyCode() {
+  const ask = useStore(asking);
+  if (!ask || "error" in ask) return null;
+  // The key still comes if the code was typed.
+  const close = () => {
+    asks.drop();
+    asking.set(null);
+  };
+  return (
+    <Dialog
+      alone
+      staysOnPress
+      title={ask.code ? "Go to the other computer" : "One moment…"}
+      onClose={close}
+      foot={<Button onClick={close}>Close</Button>}
+    >
+      {ask.code && (
+        <>
+          <p>Press “Send the key” there, and type this code:</p>
+          <ConfirmationCode code={ask.code} />
+        </>
+      )}
+    </Dialog>
+  );
 }
 
 interface OtherKeyBannerProps {
@@ -80,18 +102,6 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
         {!keyReplaced &&
           "If you share anything, press that button on the other computer instead: you then keep everything that is shared."}
       </p>
-      {ask && "code" in ask && (
-        <Dialog
-          alone
-          staysOnPress
-          title="Go to the other computer"
-          onClose={closeCode}
-          foot={<Button onClick={closeCode}>Close</Button>}
-        >
-          <p>Press “Send the key” there, and type this code:</p>
-          <ConfirmationCode code={ask.code} />
-        </Dialog>
-      )}
     </AccountBar>
   );
 }
@@ -109,16 +119,17 @@ export function OtherKeyBar() {
     id: "device",
     label: "Two devices have different keys",
   }));
-  if (isOnAccountScreen) return null;
   return (
     <>
-      {shown.map((status) => (
-        <OtherKeyBanner
-          key="device"
-          status={status}
-          onDismiss={() => dismissInterrupt("other-key", "device")}
-        />
-      ))}
+      {!isOnAccountScreen &&
+        shown.map((status) => (
+          <OtherKeyBanner
+            key="device"
+            status={status}
+            onDismiss={() => dismissInterrupt("other-key", "device")}
+          />
+        ))}
+      <OtherKeyCode />
     </>
   );
 }

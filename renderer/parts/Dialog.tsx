@@ -1,4 +1,5 @@
 import {
+  useEffect,
   useId,
   useLayoutEffect,
   useRef,
@@ -8,6 +9,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { rememberFocus } from "../lib/keep-focus.ts";
+import { createStore, useStore } from "../lib/store.ts";
 import { useUndoKey } from "../lib/undo.ts";
 
 interface DialogProps {
@@ -27,6 +29,10 @@ interface DialogProps {
   /** Called for Enter in a field, or a button of type "submit". */
   onSubmit?: () => void;
 }
+
+const openAlone = createStore(0);
+/** Whether a dialog is open beside which nothing else may be shown. */
+export const useIsOneAlone = () => useStore(openAlone) > 0;
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
@@ -49,6 +55,12 @@ export function Dialog({
 
   // Read before one of the dialog's controls takes the focus.
   const [restoreFocus] = useState(rememberFocus);
+
+  useEffect(() => {
+    if (!alone) return;
+    openAlone.set((count) => count + 1);
+    return () => openAlone.set((count) => count - 1);
+  }, [alone]);
 
   // While the dialog is open, the undo key must not change anything behind it.
   useUndoKey(() => {});

@@ -8,6 +8,7 @@ import { EndedSharingNotices } from "../workspaces/EndedSharingNotices.tsx";
 import { useWorkspaceActions } from "../workspaces/use-workspace-actions.tsx";
 import { WorkspaceNews } from "../workspaces/WorkspaceNews.tsx";
 import { WorkspaceSwitcher } from "../workspaces/WorkspaceSwitcher.tsx";
+import { useIsOneAlone } from "../parts/Dialog.tsx";
 import { AppShell } from "./AppShell.tsx";
 import { QuestionDialog } from "./QuestionDialog.tsx";
 import { ShellNotices } from "./ShellNotices.tsx";
@@ -20,6 +21,7 @@ export function App() {
   useEffect(keepFocus, []);
   // Kept here, because a lock screen may replace the rest while a script is waiting for its answer.
   const grants = useGrantRequests();
+  const isOneAlone = useIsOneAlone();
 
   const activeId = state?.activeId ?? null;
   const { actions, dialog } = useWorkspaceActions({
@@ -84,7 +86,7 @@ export function App() {
         />
         {dialog}
       </AuthGate>
-      {grants.asked[0] && <QuestionDialog key={grants.asked[0].id} {...grants} />}
+      {grants.asked[0] && !isOneAlone && <QuestionDialog key={grants.asked[0].id} {...grants} />}
       <BrowserConsentNotice />
     </>
   );

@@ -5,6 +5,7 @@ import { isRecord } from "../../../shared/json.ts";
 import { REFUSALS } from "../../../shared/refusals.ts";
 import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
+import { isPermanent } from "../../lib/errors.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
 /** For every 16 bytes, a request gets another millisecond, because connections can be slow. */
@@ -126,6 +127,11 @@ function streamOf(pieces: Uint8Array[]): ReadableStream {
 /** Repeats a request after a short loss of the connection, so that a long exchange can continue. */
 export function throughDrops<T>(call: () => Promise<T>, timers?: Timers): Promise<T> {
   return withRetry(call, DROP_RETRIES, undefined, { timers });
+}
+
+/** For a question that is repeated for minutes: while the connection is lost, there is no answer yet. */
+export function notYet(error: unknown): undefined {
+  if (isPermanent(error)) throw error;
 }
 
 export function networkError(

@@ -121,8 +121,10 @@ export function VaultKeyRequests() {
           onCancel={() => setConfirming(undefined)}
           onTyped={(code) => {
             setConfirming(undefined);
+            // If the other window was loaded anew meanwhile, its code belongs to a newer request.
+            const request = items.find(({ id }) => id === confirming.id) ?? items[0] ?? confirming;
             const send = (id: string) => assistant.vaultRequestApprove(id, code);
-            answer(confirming, send, () => setSent(true));
+            answer(request, send, () => setSent(true));
           }}
         />
       )}

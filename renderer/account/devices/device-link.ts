@@ -75,10 +75,14 @@ export function createDeviceLink(onJoined: () => void) {
       const deviceName = await assistant.accountDeviceName().catch(() => "");
       if (!store.getSnapshot().deviceName) set({ deviceName });
     },
-    /** Joins with a link that was opened outside the application, unless an attempt is running. */
+    /**
+     * Joins with a link that was opened outside the application, unless an attempt is running. It isn't
+     * shown: whoever made it could have written another code there.
+     */
     open(invite: string) {
       set({ invite });
       void join();
+      set({ invite: "" });
     },
     /** Forgets an attempt that has ended, or whose account no longer exists. */
     reset,

@@ -143,7 +143,7 @@ function KeyRequest({ gate }: VaultScreenProps) {
       return (
         <div className="card auth-asking" role="status">
           <p>On one of your other computers, press “Send the key” and type this code:</p>
-          <ConfirmationCode code={ask.code} />
+          <ConfirmationCode code={ask.code ?? "…"} />
         </div>
       );
     case "unanswered":

@@ -24,8 +24,8 @@ export type VaultProbe =
 /** The state of this device's request for the key. */
 export type VaultAsk =
   | { state: "idle" }
-  /** The code is for the user to type on another device. */
-  | { state: "asking"; code: string }
+  /** The code, which comes a moment later, is for the user to type on another device. */
+  | { state: "asking"; code?: string }
   | { state: "unanswered"; message: string };
 
 /** "pairing" if the user has chosen to be added by another device. */
@@ -151,7 +151,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
 
   async function askForKey(): Promise<void> {
     const isLatest = asks.begin();
-    set({ failure: null });
+    set({ failure: null, ask: { state: "asking" } });
     try {
       const { code } = await assistant.vaultRequestAsk();
       if (!isLatest()) return;
