@@ -12,6 +12,8 @@ export interface AccountStatus {
   accountUrl: string;
   /** This device holds the key that opens the account's data. */
   vaultReady: boolean;
+  /** Tells the account's keys apart. */
+  keyName?: string;
   /** False without a keychain: only the file's access rights then protect sign-in and key. */
   encryptsAtRest: boolean;
   /** The server no longer knows this sign-in: the device was removed, or away for too long. */
@@ -29,6 +31,14 @@ export interface AccountStatus {
   pairing?: PairingProgress;
   /** Devices with another key. They can't read what this device writes, nor the reverse. */
   otherKeyDevices?: string[];
+}
+
+/**
+ * Names an account with its present key. The first workspace has the same id in every account, and
+ * under every key that an account has had.
+ */
+export function accountAndKey({ accountId, keyName }: AccountStatus): string {
+  return `${accountId} ${keyName}`;
 }
 
 export interface AccountSyncStatus {

@@ -57,6 +57,7 @@ import {
   backfillSharingKey,
   hasVaultElsewhere,
   makeKeyTheAccounts,
+  publishedKeyOf,
   setupNewVault,
   storeReceivedKey,
   withdrawKeyRequest,
@@ -141,6 +142,7 @@ export class AccountManager {
       ...(this.#account.isForgotten && { forgotten: true }),
       ...(!session && options.forgotten?.folders().length && { hasNotesHere: true }),
       ...(this.#account.isKeyReplaced && { keyReplaced: true }),
+      ...(session?.vaultKeyHex && { keyName: publishedKeyOf(session.vaultKeyHex) }),
       ...(pairing && { pairing }),
       ...otherKeys.status,
     };

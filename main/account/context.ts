@@ -228,6 +228,16 @@ export abstract class AccountContext {
     };
   }
 
+  /**
+   * Ends whatever waits for the server, as after a new sign-in. Under another key of the account, it
+   * could go on in another workspace that has the same id, and that others may read.
+   */
+  beginAnew(): void {
+    this.transport?.end();
+    this.session = { ...this.requireSession() };
+    this.transport = this.buildTransport(this.session);
+  }
+
   async persistSession(): Promise<void> {
     await this.#writes.run(async () => {
       if (!this.session) return;

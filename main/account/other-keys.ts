@@ -91,8 +91,7 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   if (!session?.apart || !session.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
   // The sender of the key may not have heard of some, or has shared them since.
-  const shared = await sharedUnder(key, account.requireTransport());
-  const ids = [...session.apart, ...(shared ?? scope.workspaceRegistry.list().map(({ id }) => id))];
+  const ids = [...session.apart, ...(await sharedUnder(key, account.requireTransport()))];
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
   if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
     for (const id of ids) scope.workspaceRegistry.setApart(id);
@@ -102,18 +101,14 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
 }
 
-/** Reads in the account's list in which workspaces others may read something. Undefined if that fails. */
-async function sharedUnder(
-  vaultKey: Uint8Array,
-  transport: SyncTransport,
-): Promise<string[] | undefined> {
+/** Reads in the account's list in which workspaces others may read something. */
+async function sharedUnder(vaultKey: Uint8Array, transport: SyncTransport): Promise<string[]> {
   const store = new DocumentStore(":memory:");
   const workspaceId = REGISTRY_WORKSPACE;
   const engine = new SyncEngine({ dbPath: ":memory:", store, workspaceId, vaultKey, transport });
-  const isRead = (await engine.readToEnd()) === "read";
+  await engine.readToEnd();
   engine.close();
   const list = store.list().map(documentToWorkspace);
   store.close();
-  if (!isRead) return undefined;
   return list.filter(({ shared, guests }) => shared ?? guests).map(({ id }) => id);
 }

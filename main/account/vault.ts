@@ -94,8 +94,10 @@ export async function storeReceivedKey(account: AccountContext, key: SessionKey)
   delete session.isKeyNew;
   delete session.replacesKey;
   await account.storeVaultKey(session, key);
+  if (!isOther) return;
   // Engines that are running would still encrypt with the old key.
-  if (isOther) account.stopSyncing();
+  account.stopSyncing();
+  account.beginAnew();
 }
 
 /** Uses a kept key again. Never rejects, because the user can still get the key in another way. */

@@ -71,16 +71,17 @@ test("an invite is read as people paste it", () => {
   };
   const link = encodePairingInvite(invite);
   const payload = link.split("#")[1]!;
-  for (const text of [link, payload, `<${link}>`, `"'${link}'"`, ` \n${link} `, `a#b#${payload}`]) {
+  const mailed = `My link: ${link}\nSent from my computer`;
+  for (const text of [link, payload, `<${link}>`, `“${link}”.`, `a#b#${payload}`, mailed]) {
     expect(decodePairingInvite(text)).toEqual(invite);
   }
 });
 
 const encoded = (value: unknown) => toBase64Url(utf8Encode(JSON.stringify(value)));
 const badInvites = [
-  ["velmora://pair#", "not a pairing invite (empty payload)"],
-  ["velmora://pair#?", "not a pairing invite (unreadable payload)"],
-  [encoded(null), "not a pairing invite (unreadable payload)"],
+  ["velmora://pair#", "This isn’t a whole link"],
+  ["velmora://pair#?", "This isn’t a whole link"],
+  [encoded(null), "This isn’t a whole link"],
   [encoded([]), "This link is for another version of Velmora."],
   [encoded({ v: 1, id: "p", s: 1, u: "" }), "not a pairing invite (missing fields)"],
   [

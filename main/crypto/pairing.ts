@@ -144,11 +144,9 @@ export function encodePairingInvite(invite: PairingInvite): string {
   return PAIRING_INVITE_PREFIX + toBase64Url(utf8Encode(payload));
 }
 
-/** People paste links in quotes or brackets, or without their beginning. */
+/** People paste links in quotes, with the words around them, or without their beginning. */
 export function decodePairingInvite(input: string): PairingInvite {
-  const link = withoutQuotes(input.trim());
-  const payload = link.slice(link.lastIndexOf("#") + 1).trim();
-  if (payload === "") throw new Error("not a pairing invite (empty payload)");
+  const [payload = ""] = /[\w-]+/.exec(input.slice(input.lastIndexOf("#") + 1)) ?? [];
 
   const { v, id, s, u } = invitePayloadOf(payload);
   // No message repeats what is in the link: whoever made it could have written another code there.
@@ -170,18 +168,11 @@ export function isAcceptableServerUrl(url: string): boolean {
   );
 }
 
-function withoutQuotes(text: string): string {
-  let [from, to] = [0, text.length];
-  while (from < to && `<"'`.includes(text[from]!)) from++;
-  while (to > from && `>"'`.includes(text[to - 1]!)) to--;
-  return text.slice(from, to);
-}
-
 function invitePayloadOf(payload: string): Record<string, unknown> {
   try {
     return requireObject(JSON.parse(utf8Decode(fromBase64Url(payload))));
   } catch {
-    throw new Error("not a pairing invite (unreadable payload)");
+    throw new Error("This isn’t a whole link. Copy it again on the other computer.");
   }
 }
 

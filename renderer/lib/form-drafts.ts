@@ -3,6 +3,7 @@
 
 import { useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
+import { accountAndKey } from "../../shared/account.ts";
 import { onLeaving } from "./leaving.ts";
 import { createStore } from "./store.ts";
 
@@ -13,7 +14,6 @@ const store = createStore<Drafts>({});
 let kept: Drafts | undefined;
 let workspace = 0;
 let workspaceId: string | null = null;
-/** With the account's id, because the first workspace has the same id in every account. */
 let fullId = "";
 /** Drafts that were typed while a workspace was closing, too late for the host, by full id. */
 const unsent = new Map<string, Drafts>();
@@ -24,7 +24,7 @@ const KEEP_PAUSE_MS = 2000;
 /** Call this when a workspace opens. What was typed in the meantime stays. */
 export async function readFormDrafts(): Promise<void> {
   const opened = workspace;
-  const [stored, { activeId }, { accountId }] = await Promise.all([
+  const [stored, { activeId }, account] = await Promise.all([
     assistant.formDraftsGet(),
     assistant.workspaceState(),
     assistant.accountStatus(),
@@ -32,7 +32,7 @@ export async function readFormDrafts(): Promise<void> {
   if (opened !== workspace) return;
   kept = stored;
   workspaceId = activeId;
-  fullId = `${accountId} ${activeId}`;
+  fullId = `${accountAndKey(account)} ${activeId}`;
   const earlier = unsent.get(fullId) ?? stored;
   unsent.delete(fullId);
   store.set((typed) => (Object.keys(typed).length ? { ...earlier, ...typed } : earlier));

@@ -15,6 +15,7 @@ import type {
   DocumentEdit,
   DocumentInput,
 } from "../../shared/documents.ts";
+import { accountAndKey } from "../../shared/account.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { onLeaving } from "../lib/leaving.ts";
@@ -85,10 +86,9 @@ const bridgeAccess: NoteAccess = {
   write: (id, edit) => assistant.docsUpdate(id, edit),
   restore: (note) => assistant.docsCreate(note),
   delete: (id) => assistant.docsDelete(id),
-  // With the account, because the first workspace has the same id in every account.
   async workspace() {
     const { activeId } = await assistant.workspaceState();
-    return activeId && `${(await assistant.accountStatus()).accountId} ${activeId}`;
+    return activeId && `${accountAndKey(await assistant.accountStatus())} ${activeId}`;
   },
 };
 

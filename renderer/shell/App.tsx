@@ -25,7 +25,7 @@ export function App() {
 
   const activeId = state?.activeId ?? null;
   const { actions, dialog } = useWorkspaceActions({
-    accountId: account?.accountId ?? null,
+    account,
     workspaces: list,
     activeId,
     refresh,

@@ -2,6 +2,7 @@
 // replaced when another one opens.
 
 import { useState } from "react";
+import { accountAndKey, type AccountStatus } from "../../shared/account.ts";
 import {
   isWorkspaceShared,
   type PublicWorkspace,
@@ -16,7 +17,7 @@ import { WorkspaceCreateDialog } from "./WorkspaceCreateDialog.tsx";
 import { WorkspacePasswordDialog, type PasswordMode } from "./WorkspacePasswordDialog.tsx";
 
 interface WorkspaceActionsOptions {
-  accountId: string | null;
+  account: AccountStatus | null;
   workspaces: readonly PublicWorkspace[];
   activeId: string | null;
   refresh: () => Promise<void>;
@@ -32,12 +33,14 @@ type OpenDialog =
 export type WorkspaceActions = ReturnType<typeof useWorkspaceActions>["actions"];
 
 export function useWorkspaceActions(options: WorkspaceActionsOptions) {
-  const { accountId, workspaces, activeId, refresh, switchTo } = options;
+  const { account, workspaces, activeId, refresh, switchTo } = options;
   const [open, setOpen] = useState<OpenDialog | null>(null);
-  // Something that still waited for the server may fail only after a sign-out.
-  const [known, setKnown] = useState(accountId);
-  if (known !== accountId) {
-    setKnown(accountId);
+  // Something that still waited for the server may fail only after a sign-out. And under another key,
+  // the id in a dialog could mean another workspace.
+  const owner = account && accountAndKey(account);
+  const [known, setKnown] = useState(owner);
+  if (known !== owner) {
+    setKnown(owner);
     setOpen(null);
   }
   const shownMembers =

@@ -65,13 +65,11 @@ export function documentCount(count: number): string {
   return `${count} document${count === 1 ? "" : "s"}`;
 }
 
-const LINK = /^(?:velmora|corvanth):\/\/pair(?=[?#/]|$)/i;
+const LINK = /(?:velmora|corvanth):\/\/pair[?#/][\w-]/i;
 const BARE_INVITE = /^[\w-]+={0,2}$/;
 
 /** Whether a pasted text may be an invite. The host checks it properly. */
 export function looksLikePairInvite(text: string): boolean {
   const invite = text.trim();
-  if (invite.length < 16) return false;
-  const link = LINK.exec(invite)?.[0];
-  return link ? invite.length > link.length + 1 : BARE_INVITE.test(invite);
+  return LINK.test(invite) || (invite.length >= 16 && BARE_INVITE.test(invite));
 }
