@@ -23,11 +23,11 @@ import {
   deriveKeyFromPassword,
   deriveSharingPrivateKey,
   deviceKeyPairOf,
-  generateSharingKeyPair,
   hkdf,
   sharingPublicKey,
 } from "./keys.ts";
 import { sealBox, unwrapKey, wrapKeyForRecipient } from "./sealed-box.ts";
+import { generateSharingKeyPair } from "../../tests/stand-ins/sharing-keys.ts";
 
 const key = new Uint8Array(32).map((_, at) => at);
 const iv = new Uint8Array(12).map((_, at) => 100 + at);

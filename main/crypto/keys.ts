@@ -58,11 +58,6 @@ export function deviceKeyPairOf(seed: Uint8Array): { privateKeyPem: string; publ
   };
 }
 
-export function generateSharingKeyPair(): { privateKey: Uint8Array; publicKey: Uint8Array } {
-  const privateKey = random(X25519_KEY_BYTES);
-  return { privateKey, publicKey: sharingPublicKey(privateKey) };
-}
-
 export function deriveSharingPrivateKey(vaultKey: Uint8Array): Uint8Array {
   return hkdf(vaultKey, SHARING_KEY_LABEL);
 }

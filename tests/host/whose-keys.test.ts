@@ -5,11 +5,7 @@
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { fromHex, toBase64, toHex, utf8Decode, utf8Encode } from "../../main/crypto/encodings.ts";
 import { wrapDocumentKey } from "../../main/crypto/envelope.ts";
-import {
-  deriveSharingPrivateKey,
-  generateSharingKeyPair,
-  sharingPublicKey,
-} from "../../main/crypto/keys.ts";
+import { deriveSharingPrivateKey, sharingPublicKey } from "../../main/crypto/keys.ts";
 import { wrapKeyForRecipient } from "../../main/crypto/sealed-box.ts";
 import { GuestList } from "../../main/sharing/guest-list.ts";
 import { SyncApiError } from "../../main/sync/client/net.ts";
@@ -30,6 +26,7 @@ import { WorkspaceManager } from "../../main/workspaces/registry.ts";
 import { eventually, peopleOf, type Device, type Person } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
 import { holdChangesBack } from "../stand-ins/held-changes.ts";
+import { generateSharingKeyPair } from "../stand-ins/sharing-keys.ts";
 
 const server = await startRestorableServer();
 // The host reads its server's address while it loads.

@@ -8,7 +8,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { identityOf } from "../../account-server/log-pages.ts";
 import { fromBase64 } from "../../main/crypto/encodings.ts";
-import { generateSharingKeyPair } from "../../main/crypto/keys.ts";
 import { unwrapKey } from "../../main/crypto/sealed-box.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import { nextTurn } from "../../main/lib/async.ts";
@@ -28,6 +27,7 @@ import type {
   SyncEngineOptions,
   WorkspaceKeyring,
 } from "../../main/sync/engine/types.ts";
+import { generateSharingKeyPair } from "./sharing-keys.ts";
 
 export const VAULT_KEY = new Uint8Array(32).fill(7);
 

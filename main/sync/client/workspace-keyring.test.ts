@@ -1,6 +1,5 @@
 import { expect, test, vi } from "vitest";
 import { utf8Encode } from "../../crypto/encodings.ts";
-import { generateSharingKeyPair } from "../../crypto/keys.ts";
 import { unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
@@ -11,6 +10,7 @@ import {
   ServerWorkspaceKeyring,
   wrapWorkspaceKey,
 } from "./workspace-keyring.ts";
+import { generateSharingKeyPair } from "../../../tests/stand-ins/sharing-keys.ts";
 
 const [owner, member] = [generateSharingKeyPair(), generateSharingKeyPair()];
 const keys = [generateWorkspaceKey(), generateWorkspaceKey()];
