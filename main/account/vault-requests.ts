@@ -166,11 +166,16 @@ export class VaultKeyRequests {
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
     if (isNew) session.keySince = now();
     const sealed = sealPairingPayload(keyToSend(account, session), publicKey, code);
-    const send = () => transport.approveVaultKeyRequest(requestId, sealed);
+    let tries = 0;
+    const send = () => {
+      tries++;
+      return transport.approveVaultKeyRequest(requestId, sealed);
+    };
     const answer = await throughDrops(send, timers).catch((error: unknown) => {
       throw new Error(mayHaveArrived(errorText(error)));
     });
-    if (!answer.ok) return refusal(mayHaveArrived(answer.message));
+    // The server takes the key only once. After a lost answer, a refusal means that it has it.
+    if (!answer.ok && tries === 1) return refusal(mayHaveArrived(answer.message));
     await makeKeyTheAccounts(account);
     // The copy is only for this device. A pairing may be waiting for the request of another one.
     const isFromThem = ({ id, requesterDeviceId }: RelayTransfer) =>
@@ -180,7 +185,7 @@ export class VaultKeyRequests {
       // Without the copy, another code may have been typed, and the key wasn't taken.
       .then(({ served }) => served && account.devicesWithoutKey.delete(deviceId))
       .catch((error: unknown) => onError("vault-key hand-off serve", error));
-    return answer;
+    return { ok: true };
   }
 
   denyVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {

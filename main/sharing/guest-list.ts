@@ -180,7 +180,7 @@ export class GuestList {
 
   /** From now on, the workspace is private. Its shared log stays until a device has read all of it. */
   endSharing(): void {
-    this.#note(END + Date.now());
+    this.#note(newEnd());
   }
 
   /** From now on, all devices of the account use another log for the workspace. */
@@ -427,6 +427,7 @@ const MADE = "made ";
 const LOG = "log ";
 /** Each end of a sharing has an entry of its own, since two devices can note different ones. */
 const END = "end ";
+export const newEnd = () => END + Date.now();
 const BEGUN = "begun ";
 const LEFT = "left ";
 const ACCEPTED = "accepted ";

@@ -372,7 +372,8 @@ export class SharedWorkspaces {
     if (!this.#isActive(id)) return;
     const rows = await this.#deps.transport.listSharedWorkspaces();
     const own = rows.filter((row) => row.role === "owner" && row.workspace === this.#logOf(id));
-    if (!isReplaced && own.some(({ status }) => status === "active")) return;
+    const isOver = isReplaced || this.#isUnderOtherKey(id);
+    if (!isOver && own.some(({ status }) => status === "active")) return;
     const isNews = own.length === 0 || this.#isOutdated(id) || (await this.#isKeyReplaced());
     this.#endSharing(id, isNews ? await this.#endedForOwner(id) : undefined);
   }
@@ -856,7 +857,7 @@ export class SharedWorkspaces {
   #requireOwned(id: string): SyncedWorkspace & { shared: WorkspaceSharing } {
     const entry = this.#deps.registry.get(id);
     const shared = entry?.shared;
-    if (shared?.role !== "owner" || shared.status !== "active") {
+    if (shared?.role !== "owner" || shared.status !== "active" || this.#isUnderOtherKey(id)) {
       throw new Error("Only the owner of a shared workspace can do that");
     }
     return { ...entry!, shared };

@@ -3,6 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
+import type { WorkspaceSharing } from "../../shared/workspaces.ts";
+import { mergedSharing } from "../sharing/guest-list.ts";
 import type { WorkspaceChange } from "../sharing/workspace-partitions.ts";
 import { openDatabase } from "../store/sqlite.ts";
 import { createLock, unlock } from "./workspace-lock.ts";
@@ -140,6 +142,16 @@ test("what another device changes keeps this device's flags and is not announced
   registry.markMaterialized("far");
   expect(heard).toEqual([{ id: "far", kind: "update" }]);
   expect(backing.get("far")).toEqual({ ...fromElsewhere, name: "Farther" });
+});
+
+test("a sharing that has ended with the account stays over when the list is read again", () => {
+  const backing = registry.syncBacking();
+  backing.setShared("default", { role: "owner", status: "active" } as WorkspaceSharing);
+  backing.noteGuest("default", "log 1 0", 1);
+  const status = () => mergedSharing(backing.get("default")!)?.status;
+  expect(status()).toBe("active");
+  registry.handOver("earlier");
+  expect(status()).toBe("unshared");
 });
 
 test("an id that would leave the account's folder is refused", () => {

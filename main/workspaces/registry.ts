@@ -8,6 +8,7 @@ import { dirname, join } from "node:path";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
 import { dropKeptSnapshot } from "../account/kept-snapshots.ts";
+import { newEnd } from "../sharing/guest-list.ts";
 import type {
   KdfParams,
   Seen,
@@ -286,6 +287,7 @@ export class WorkspaceManager {
     for (const meta of registry.workspaces) {
       if (meta.shared?.role !== "owner" || meta.shared.status !== "active") continue;
       meta.shared.status = "unshared";
+      meta.guests = { ...meta.guests, [newEnd()]: Date.now() };
       // The server has forgotten with whom it was shared.
       meta.ended = { role: "owner", emails: [], endedAt: Date.now(), isNews: true };
     }

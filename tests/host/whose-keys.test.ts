@@ -2,7 +2,7 @@
 // else can, even if they can sign in as the owner, or if the account server was restored from a
 // backup in which people who were removed are still members.
 
-import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { fromHex, toBase64, toHex, utf8Decode, utf8Encode } from "../../main/crypto/encodings.ts";
 import { wrapDocumentKey } from "../../main/crypto/envelope.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../../main/crypto/keys.ts";
@@ -23,7 +23,7 @@ import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crd
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { openRecord } from "../../main/sync/records/log-record.ts";
 import { WorkspaceManager } from "../../main/workspaces/registry.ts";
-import { eventually, peopleOf, type Device, type Person } from "../stand-ins/device.ts";
+import { eventually, peopleOf, sendKey, type Device, type Person } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
 import { holdChangesBack } from "../stand-ins/held-changes.ts";
 import { generateSharingKeyPair } from "../stand-ins/sharing-keys.ts";
@@ -350,6 +350,30 @@ test("private notes in a friend's folder stay private when that is deleted insid
   await ada.page.notesFolderDelete(recipes);
   await settle(ada, eve, ben);
   expect([await ada.titles(), await ben.titles()]).toEqual([["Dates", "Diary"], ["Dates"]]);
+});
+
+test("another key of the account ends a sharing, even if the server goes on calling it active", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await shareAgain(ada, "default", ben);
+  const fresh = await ada.home.device("fresh", { withKey: false });
+  for (const lie of ["publishSharingKey", "unshareWorkspace"] as const) {
+    vi.spyOn(SyncTransport.prototype, lie).mockResolvedValue(undefined);
+  }
+  onTestFinished(() => void vi.restoreAllMocks());
+  await fresh.page.accountSetupVault();
+  const { keyName } = await fresh.page.accountStatus();
+  const named = vi.spyOn(SyncTransport.prototype, "getSharingKey");
+  named.mockResolvedValue({ publicKey: keyName! });
+  await sendKey(fresh, ada, true);
+  await settle(ada, fresh, ada);
+  for (const { page } of [ada, fresh]) {
+    const [family] = await page.workspacesList();
+    expect(family!.shared?.status).not.toBe("active");
+    const { accountId } = await ben.page.accountStatus();
+    await expect(page.sharedWorkspaceRemove("default", accountId!)).rejects.toThrow(
+      "Only the owner",
+    );
+  }
 });
 
 test("a second owner that the server invents gets no key of a shared workspace", async () => {
