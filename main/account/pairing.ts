@@ -90,9 +90,8 @@ export class DevicePairing {
   async pollDevicePairing(pairingId: string): Promise<PairingPollState> {
     this.#linkSecretOf(pairingId);
     const transport = this.#account.requireTransport();
-    // This is repeated for minutes, and a short loss of the connection must not end the invitation.
-    const pairing = await throughDrops(() => transport.getPairing(pairingId), this.#account.timers);
-    const { status, deviceName } = pairing;
+    const pairing = await transport.getPairing(pairingId).catch(notYet);
+    const { status = "pending", deviceName } = pairing ?? {};
     return { status, ...(deviceName && { deviceName }) };
   }
 
@@ -104,7 +103,8 @@ export class DevicePairing {
       throw new Error("Set up or unlock the vault before approving a device");
     }
     const transport = this.#account.requireTransport();
-    const { status, newDevicePublicKey: key } = await transport.getPairing(pairingId);
+    const pairing = await throughDrops(() => transport.getPairing(pairingId));
+    const { status, newDevicePublicKey: key } = pairing;
     if (status !== "redeemed" || !key) {
       throw new Error(`Pairing is ${status}; only a redeemed pairing can be approved`);
     }

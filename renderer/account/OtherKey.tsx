@@ -16,16 +16,18 @@ import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
 /** The request for the other key. The code, which comes a moment later, is typed on the other computer. */
-type Asking = { code?: string } | { error: string } | null;
+type Asking = { code?: string; instead: string | undefined } | { error: string } | null;
 const asking = createStore<Asking>(null);
 const asks = latestOnly();
 
-async function askForOtherKey(): Promise<void> {
+/** `instead` names the key that this computer has. */
+async function askForOtherKey(instead: string | undefined): Promise<void> {
   const isLatest = asks.begin();
   const show = (state: Asking) => isLatest() && asking.set(state);
-  show({});
+  show({ instead });
   try {
-    show(await assistant.vaultRequestAsk(true));
+    const { code } = await assistant.vaultRequestAsk(true);
+    show({ instead, code });
     await assistant.vaultRequestAwait();
     show(null);
   } catch (error) {
@@ -34,9 +36,10 @@ async function askForOtherKey(): Promise<void> {
 }
 
 /** Covers everything at once: an answer of the assistant, for example, could name another code. */
-function OtherKeyCode() {
+function OtherKeyCode({ keyName }: { keyName: string | undefined }) {
   const ask = useStore(asking);
-  if (!ask || "error" in ask) return null;
+  // Once the key is here, only the copy is still on its way.
+  if (!ask || "error" in ask || ask.instead !== keyName) return null;
   // The key still comes if the code was typed.
   const close = () => {
     asks.drop();
@@ -48,7 +51,7 @@ function OtherKeyCode() {
       staysOnPress
       title={ask.code ? "Go to the other computer" : "One moment…"}
       onClose={close}
-      foot={<Button onClick={close}>Close</Button>}
+      foot={<Button onClick={close}>Cancel</Button>}
     >
       {ask.code && (
         <>
@@ -86,7 +89,7 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
               I no longer have the other computer
             </Button>
           )}
-          <Button small look="primary" onClick={() => void askForOtherKey()}>
+          <Button small look="primary" onClick={() => void askForOtherKey(status.keyName)}>
             Take the other computer’s key
           </Button>
           {onDismiss && <BannerDismiss onDismiss={onDismiss} />}
@@ -129,7 +132,7 @@ export function OtherKeyBar() {
             onDismiss={() => dismissInterrupt("other-key", "device")}
           />
         ))}
-      <OtherKeyCode />
+      <OtherKeyCode keyName={status?.keyName} />
     </>
   );
 }
