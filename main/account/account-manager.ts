@@ -346,8 +346,8 @@ export class AccountManager {
     if (this.#account.session?.vaultKeyHex) this.#account.notices.start();
   }
 
-  mayOpenFirst(): boolean {
-    return this.#account.mayOpenFirst;
+  mayOpen(): boolean {
+    return this.#account.mayOpen;
   }
 
   knowsList(): boolean {

@@ -52,7 +52,7 @@ export class Account extends AccountContext {
   }
 
   /** Without the account's key, it isn't known which workspaces have a password, so none opens. */
-  get mayOpenFirst(): boolean {
+  get mayOpen(): boolean {
     return this.session?.vaultKeyHex !== undefined || this.#opensWithoutKey;
   }
 

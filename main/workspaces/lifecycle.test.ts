@@ -92,7 +92,7 @@ async function start() {
       earlierAccounts: () => Promise.resolve([]),
       awaitsBackedUpList: () => false,
       knowsList: () => true,
-      mayOpenFirst: () => true,
+      mayOpen: () => true,
       usedLast: () => undefined,
       hasNewerContent: (id) => hasNewerContent(id),
       unsentIn: () => 3,

@@ -55,7 +55,7 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     | "earlierAccounts"
     | "hasNewerContent"
     | "knowsList"
-    | "mayOpenFirst"
+    | "mayOpen"
     | "mustReopen"
     | "releaseWorkspace"
     | "seenOf"
@@ -583,7 +583,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const { account, keyStore, profile } = this.#options;
     const folder = join(profile, "accounts", accountId);
     const isNew = !holdsWorkspace(folder);
-    if (isNew && !account.mayOpenFirst()) return;
+    if (!account.mayOpen()) return;
     if (!existsSync(folder)) await this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
@@ -599,7 +599,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const limitMs = isNew && !this.#awaitsListOf ? FIRST_LIST_LIMIT_MS : LIST_LIMIT_MS;
     await settledWithin(account.syncWorkspaceRegistry(), limitMs);
     // The user may have cancelled the restore in the meantime.
-    if (account.awaitsBackedUpList() || (isNew && !account.mayOpenFirst())) return;
+    if (account.awaitsBackedUpList() || !account.mayOpen()) return;
     // Without the list, a workspace with a password would be opened and written unencrypted.
     if (!account.knowsList() && !wasOpenHere(folder)) return this.#awaitList(accountId);
     const ids = registry.list().map(({ id }) => id);

@@ -16,14 +16,18 @@ import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
 /** The request for the other key. The code, which comes a moment later, is typed on the other computer. */
-type Asking = { code?: string; instead: string | undefined } | { error: string } | null;
-const asking = createStore<Asking>(null);
+interface Asking {
+  /** Names the key that this computer has. */
+  instead: string | undefined;
+  code?: string;
+  error?: string;
+}
+const asking = createStore<Asking | null>(null);
 const asks = latestOnly();
 
-/** `instead` names the key that this computer has. */
-async function askForOtherKey(instead: string | undefined): Promise<void> {
+async function askForOtherKey({ keyName: instead }: AccountStatus): Promise<void> {
   const isLatest = asks.begin();
-  const show = (state: Asking) => isLatest() && asking.set(state);
+  const show = (state: Asking | null) => isLatest() && asking.set(state);
   show({ instead });
   try {
     const { code } = await assistant.vaultRequestAsk(true);
@@ -31,15 +35,19 @@ async function askForOtherKey(instead: string | undefined): Promise<void> {
     await assistant.vaultRequestAwait();
     show(null);
   } catch (error) {
-    show({ error: errorText(error) });
+    show({ instead, error: errorText(error) });
   }
 }
 
-/** Covers everything at once: an answer of the assistant, for example, could name another code. */
+/**
+ * Covers everything at once, until the user closes it: a question of the assistant, for example, could
+ * name another code.
+ */
 function OtherKeyCode({ keyName }: { keyName: string | undefined }) {
   const ask = useStore(asking);
   // Once the key is here, only the copy is still on its way.
-  if (!ask || "error" in ask || ask.instead !== keyName) return null;
+  if (ask?.instead !== keyName || !ask) return null;
+  const { code, error } = ask;
   // The key still comes if the code was typed.
   const close = () => {
     asks.drop();
@@ -49,14 +57,15 @@ function OtherKeyCode({ keyName }: { keyName: string | undefined }) {
     <Dialog
       alone
       staysOnPress
-      title={ask.code ? "Go to the other computer" : "One moment…"}
+      title={error ? "No key has come" : code ? "Go to the other computer" : "One moment…"}
       onClose={close}
-      foot={<Button onClick={close}>Cancel</Button>}
+      foot={<Button onClick={close}>{error ? "Close" : "Cancel"}</Button>}
     >
-      {ask.code && (
+      {error && <p className="account-bad">{error}</p>}
+      {code && (
         <>
           <p>Press “Send the key” there, and type this code:</p>
-          <ConfirmationCode code={ask.code} />
+          <ConfirmationCode code={code} />
         </>
       )}
     </Dialog>
@@ -71,13 +80,12 @@ interface OtherKeyBannerProps {
 
 export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
   const { keyReplaced } = status;
-  const ask = useStore(asking);
   const use = useAction();
   return (
     <AccountBar
       tone="warn"
       title="This computer and another one don’t receive each other’s changes"
-      error={ask && "error" in ask ? ask.error : use.error}
+      error={use.error}
       actions={
         <>
           {keyReplaced && (
@@ -89,7 +97,7 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
               I no longer have the other computer
             </Button>
           )}
-          <Button small look="primary" onClick={() => void askForOtherKey(status.keyName)}>
+          <Button small look="primary" onClick={() => void askForOtherKey(status)}>
             Take the other computer’s key
           </Button>
           {onDismiss && <BannerDismiss onDismiss={onDismiss} />}

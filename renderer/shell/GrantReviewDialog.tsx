@@ -30,7 +30,8 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
       }
     >
       {isFromOthers && <p>{FROM_OTHERS_TEXT}</p>}
-      <p>{description}</p>
+      {/* Whoever made it could speak as if they were the program. */}
+      <p>It says of itself: “{description}”</p>
       {review?.learned && (
         <div className="learned">
           <b>Learned from {review.learned.from}</b>
