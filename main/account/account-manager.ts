@@ -203,9 +203,13 @@ export class AccountManager {
     return signInWithApple(this.#account, params);
   }
 
-  /** Ends an attempt to sign in, to join or to add a device: somebody else could be there later. */
+  /**
+   * Ends an attempt to sign in, to join, to get a key or to add a device: somebody else could be there
+   * later.
+   */
   giveUp(): Promise<void> {
     this.#account.beginAttempt();
+    withdrawKeyRequest(this.#account);
     return this.pairing.withdraw();
   }
 

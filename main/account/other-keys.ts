@@ -9,7 +9,7 @@ import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
-import { forgetIfOtherKey } from "../sync/engine/engine-store.ts";
+import { forgetIfOtherKey, hasOtherKey } from "../sync/engine/engine-store.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
@@ -88,10 +88,13 @@ export function keyToSend(
 /** Gives workspaces of an earlier key new ids, if others can read what has these ids now. */
 export async function setApart(account: AccountContext, scope: AccountScope): Promise<void> {
   const { session, restoring, onError } = account;
-  if (!session?.apart || !session.vaultKeyHex) return;
+  if (!session?.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
+  const { apart = [] } = session;
+  // If the computer was switched off before this was done, only the list here still tells.
+  if (!session.apart && !hasOtherKey(scope.registrySyncDb(), key)) return;
   // The sender of the key may not have heard of some, or has shared them since.
-  const ids = [...session.apart, ...(await sharedUnder(key, account.requireTransport()))];
+  const ids = [...apart, ...(await sharedUnder(key, account.requireTransport()))];
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
   if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
     for (const id of ids) scope.workspaceRegistry.setApart(id);

@@ -48,10 +48,10 @@ function OtherKeyCode({ keyName }: { keyName: string | undefined }) {
   // Once the key is here, only the copy is still on its way.
   if (ask?.instead !== keyName || !ask) return null;
   const { code, error } = ask;
-  // The key still comes if the code was typed.
   const close = () => {
     asks.drop();
     asking.set(null);
+    if (!error) void assistant.accountGiveUp();
   };
   return (
     <Dialog

@@ -115,6 +115,18 @@ export function forgetIfOtherKey(
   }
 }
 
+/** Whether the database was last used with another key. */
+export function hasOtherKey(database: string | SqlDriver, vaultKey: Uint8Array): boolean {
+  try {
+    const store = new EngineStore(database);
+    const stamped = store.getMeta("keyStamp");
+    store.close();
+    return stamped !== undefined && stamped !== keyStampOf(vaultKey);
+  } catch {
+    return false;
+  }
+}
+
 function keyStampOf(vaultKey: Uint8Array): string {
   return createHash("sha256").update("sync key").update(vaultKey).digest("hex");
 }

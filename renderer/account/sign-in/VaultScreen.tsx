@@ -70,6 +70,7 @@ function AddThisDevice({ gate }: VaultScreenProps) {
     const goBack = () => {
       gate.link.giveUp();
       setUsesLink(false);
+      void gate.askForKey();
     };
     return (
       <AuthScreen>
