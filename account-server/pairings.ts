@@ -97,9 +97,12 @@ export function pairingRoutes(server: ServerContext): Route[] {
 
     openRoute("POST", "/v1/auth/pairings/:id/redeem", ({ params, body }) => {
       const row = pairingByToken(params.id!, textOf(body, "redeemToken"));
+      const publicKey = textOf(body, "newDevicePublicKey");
+      // The answer to the same device may have been lost.
+      if (row.status === "redeemed" && row.new_public_key === publicKey) return;
       if (row.status !== "pending") throw conflict();
       store.run`UPDATE pairings
-        SET status = 'redeemed', new_public_key = ${textOf(body, "newDevicePublicKey")},
+        SET status = 'redeemed', new_public_key = ${publicKey},
         device_name = ${optionalText(body, "deviceName")} WHERE id = ${row.id}`;
     }),
 

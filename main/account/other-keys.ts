@@ -90,11 +90,14 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   const { session, restoring, onError } = account;
   if (!session?.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
-  const { apart = [] } = session;
+  const { apart } = session;
   // If the computer was switched off before this was done, only the list here still tells.
-  if (!session.apart && !hasOtherKey(scope.registrySyncDb(), key)) return;
+  const isDue = hasOtherKey(scope.registrySyncDb(), key);
+  if (!apart && !isDue) return;
   // The sender of the key may not have heard of some, or has shared them since.
-  const ids = [...apart, ...(await sharedUnder(key, account.requireTransport()))];
+  const shared = apart && (await sharedUnder(key, account.requireTransport()));
+  const all = scope.workspaceRegistry.list().map(({ id }) => id);
+  const ids = shared ? [...apart, ...shared] : isDue ? all : apart!;
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
   if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
     for (const id of ids) scope.workspaceRegistry.setApart(id);
@@ -104,14 +107,19 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
 }
 
-/** Reads in the account's list in which workspaces others may read something. */
-async function sharedUnder(vaultKey: Uint8Array, transport: SyncTransport): Promise<string[]> {
+/** Reads in the account's list in which workspaces others may read something. Undefined if that fails. */
+async function sharedUnder(
+  vaultKey: Uint8Array,
+  transport: SyncTransport,
+): Promise<string[] | undefined> {
   const store = new DocumentStore(":memory:");
   const workspaceId = REGISTRY_WORKSPACE;
   const engine = new SyncEngine({ dbPath: ":memory:", store, workspaceId, vaultKey, transport });
-  await engine.readToEnd();
+  const isRead = (await engine.readToEnd()) === "read";
   engine.close();
   const list = store.list().map(documentToWorkspace);
   store.close();
+  // Every account has at least one workspace.
+  if (!isRead || !list.length) return undefined;
   return list.filter(({ shared, guests }) => shared ?? guests).map(({ id }) => id);
 }

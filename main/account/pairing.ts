@@ -156,7 +156,8 @@ export class DevicePairing {
     const client = new AccountClient(this.#account.serverUrl(), attempt);
     const { publicKeyB64: newDevicePublicKey, code, open } = requestKey(linkSecret);
     const redeemToken = redeemTokenOf(linkSecret);
-    await client.redeemPairing(pairingId, { redeemToken, newDevicePublicKey, deviceName });
+    const device = { redeemToken, newDevicePublicKey, deviceName };
+    await throughDrops(() => client.redeemPairing(pairingId, device));
     this.#join = { pairingId, attempt, client, redeemToken, open, deviceName };
     this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
     return { pairingId, code };

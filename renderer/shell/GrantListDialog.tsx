@@ -51,7 +51,7 @@ export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
                 />
                 <div>
                   <strong>{scriptName}</strong> {review ? "(plugin)" : "(script)"}
-                  <p>{description}</p>
+                  <p>It says of itself: “{description}”</p>
                   <small>It is asking for: {expansions.join(", ")}</small>
                 </div>
               </label>

@@ -5,7 +5,7 @@ import type { PublicWorkspace } from "../../shared/workspaces.ts";
 
 /** The address that is shown beside the name; undefined for the user's own workspaces. */
 export function whoseWorkspace({ shared, ended }: PublicWorkspace): string | undefined {
-  if (shared?.role === "member") return shared.ownerEmail;
+  if (shared?.role === "member") return shared.ownerEmail ?? "somebody else";
   const [email] = ended?.role === "member" ? ended.emails : [];
   return email && `copy from ${email}`;
 }

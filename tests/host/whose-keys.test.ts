@@ -734,6 +734,10 @@ test("both sides hear that a folder is no longer shared when the server was put 
   await server.backUp();
   await eventually(() => settle(ada, ben));
   await sharedFolder(ada, [ben]);
+  await eventually(async () => {
+    await settle(ada, ben);
+    expect(await ben.titles()).toEqual(["Beds"]);
+  });
   await server.putBack();
   await eventually(async () => {
     await settle(ada, ben);

@@ -38,6 +38,14 @@ test("ids and addresses stay one segment each, whatever they hold", async () => 
   ]);
 });
 
+test("an invite stays what it first was, also if the server changes it later", async () => {
+  const invite = { id: "i", fromEmail: "ben@home.example", fromAccount: "b", payload: "Trip" };
+  answer = { invites: [invite] };
+  await transport.listIncomingInvites();
+  answer = { invites: [{ id: "i", fromEmail: null, fromAccount: "m", payload: "Diary" }] };
+  expect(await transport.listIncomingInvites()).toEqual([invite]);
+});
+
 test("bytes are read from the form each field travels in, what is missing as nothing", async () => {
   const member = { account: "a", email: null, role: "member" };
   answer = {

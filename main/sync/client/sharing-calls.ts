@@ -100,6 +100,9 @@ export interface WorkspaceRoster {
 }
 
 export abstract class SharingCalls extends SignedInCalls {
+  /** What each invite first said. The server could change that once the user has agreed to it. */
+  readonly #invites = new Map<string, Partial<IncomingInvite>>();
+
   /** The account's own public key as hex. Those of others can't be requested. */
   async getSharingKey(): Promise<{ publicKey: string | null }> {
     return this.read("/v1/sharing/key", (body) => {
@@ -119,7 +122,13 @@ export abstract class SharingCalls extends SignedInCalls {
 
   async listIncomingInvites(): Promise<IncomingInvite[]> {
     const invites = await this.list<IncomingInvite>("/v1/invites/incoming", "invites");
-    return invites.map((invite) => ({ ...invite, fromEmail: addressOf(invite.fromEmail) }));
+    return invites.map((invite) => {
+      const { id, fromAccount, payload } = invite;
+      const fromEmail = addressOf(invite.fromEmail);
+      const said = this.#invites.get(id) ?? { fromAccount, fromEmail, payload };
+      this.#invites.set(id, said);
+      return { ...invite, ...said };
+    });
   }
 
   async listOutgoingInvites(): Promise<OutgoingInvite[]> {
