@@ -39,7 +39,7 @@ export abstract class AccountContext {
 
   pairing: PairingProgress | undefined;
   /** This object tells one request from another. The server chooses the ids, and could repeat one. */
-  keyRequest: { id: string } | undefined;
+  keyRequest: { id?: string } | undefined;
   /** Devices that have asked for the key and didn't get it from this one. */
   readonly devicesWithoutKey = new Set<string>();
   cloudBackup: PlatformCopies | undefined;

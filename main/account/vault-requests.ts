@@ -10,6 +10,7 @@ import {
   type KeyRequest,
   type PairingPayload,
 } from "../crypto/pairing.ts";
+import { SerialQueue } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { notYet, throughDrops } from "../sync/client/net.ts";
@@ -32,6 +33,7 @@ export class VaultKeyRequests {
   readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #unlock: (key: SessionKey) => Promise<void>;
+  readonly #requests = new SerialQueue();
   /** Settles with the latest request of this device. */
   #coming: Promise<void> | undefined;
 
@@ -49,12 +51,24 @@ export class VaultKeyRequests {
     const own = account.session?.vaultKeyHex;
     if (own && !replace) throw new Error("this device already has the vault key");
     const request = requestKey();
-    const { requestId } = await account.requireTransport().requestVaultKey(request.publicKeyB64);
-    account.keyRequest = { id: requestId };
-    this.#coming = this.#takeKey(request);
-    // The failure is reported by `awaitVaultKey`.
-    this.#coming.catch(() => {});
-    return { requestId, code: request.code };
+    const transport = account.requireTransport();
+    const latest: typeof account.keyRequest = (account.keyRequest = {});
+    // The user may have cancelled it meanwhile, or begun another one.
+    const checkLatest = () => {
+      if (account.keyRequest !== latest) throw new Error(KEY_CHANGE_CANCELLED);
+    };
+    // One after the other: the server only keeps the one that comes last.
+    return this.#requests.run(async () => {
+      checkLatest();
+      const { requestId } = await transport.requestVaultKey(request.publicKeyB64);
+      latest.id = requestId;
+      if (account.keyRequest !== latest) await transport.withdrawVaultKeyRequest(requestId);
+      checkLatest();
+      this.#coming = this.#takeKey(request);
+      // The failure is reported by `awaitVaultKey`.
+      this.#coming.catch(() => {});
+      return { requestId, code: request.code };
+    });
   }
 
   /** Resolves when the vault is open and has a first copy. */
@@ -90,7 +104,7 @@ export class VaultKeyRequests {
       await this.#unlock(key);
       await account
         .requireTransport()
-        .completeVaultKeyRequest(keyRequest!.id)
+        .completeVaultKeyRequest(keyRequest!.id!)
         .catch((error: unknown) => account.onError("complete vault-key request", error));
       await this.#bootstrapAfterHandoff(sender);
     });
@@ -102,7 +116,7 @@ export class VaultKeyRequests {
     const transport = account.requireTransport();
     const isOurs = () => request !== undefined && account.keyRequest === request;
     const ask = async () => {
-      const answer = await transport.pollVaultKeyRequest(request!.id).catch(notYet);
+      const answer = await transport.pollVaultKeyRequest(request!.id!).catch(notYet);
       const { status, sealedPayload, approvedByDevice } = answer ?? {};
       if (status === "denied") throw new Error("Your other device declined to send the key");
       if (status === "expired") {

@@ -142,7 +142,7 @@ export async function adoptKeptVaultKey(
 export function withdrawKeyRequest(account: AccountContext): void {
   const { keyRequest, transport, onError } = account;
   account.keyRequest = undefined;
-  if (!keyRequest || !transport) return;
+  if (!keyRequest?.id || !transport) return;
   transport
     .withdrawVaultKeyRequest(keyRequest.id)
     .catch((error: unknown) => onError("withdraw vault-key request", error));

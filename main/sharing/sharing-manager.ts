@@ -728,7 +728,9 @@ export class SharingManager {
     const key: EngineMemo = `ended:${collectionId}`;
     if (engine.memo(key) !== undefined || !engine.memo(`from:${collectionId}`)) return;
     const entries = await transport.listSharedWithMe();
-    if (!entries.some((entry) => entry.collectionId === collectionId)) engine.keepMemo(key, UNREAD);
+    if (entries.some((entry) => entry.collectionId === collectionId)) return;
+    this.#options.guests.noteEnd(collectionId);
+    engine.keepMemo(key, UNREAD);
   }
 
   /** Whether the share belongs to a deleted account of this user, and not to somebody else. */

@@ -1,5 +1,4 @@
 import {
-  useEffect,
   useId,
   useLayoutEffect,
   useRef,
@@ -53,14 +52,20 @@ export function Dialog({
   const close = busy ? undefined : onClose;
   const box = useRef<HTMLDivElement>(null);
 
+  // What appears behind the dialog can't take the focus, and the code that the user is typing with it.
+  useLayoutEffect(() => {
+    if (!alone) return;
+    const page = document.getElementById("root");
+    const change = (by: number) => {
+      openAlone.set((count) => count + by);
+      page?.toggleAttribute("inert", openAlone.getSnapshot() > 0);
+    };
+    change(1);
+    return () => change(-1);
+  }, [alone]);
+
   // Read before one of the dialog's controls takes the focus.
   const [restoreFocus] = useState(rememberFocus);
-
-  useEffect(() => {
-    if (!alone) return;
-    openAlone.set((count) => count + 1);
-    return () => openAlone.set((count) => count - 1);
-  }, [alone]);
 
   // While the dialog is open, the undo key must not change anything behind it.
   useUndoKey(() => {});

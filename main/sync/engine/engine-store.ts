@@ -216,8 +216,9 @@ export class EngineStore {
     const stamped = this.getMeta("accountId");
     if (stamped === accountId) return;
     this.transaction(() => {
-      // Without the histories of the user's deleted account, two devices' edits couldn't be merged.
-      if (stamped !== undefined && earlierAccounts.includes(stamped)) this.#beginNewLog();
+      // Without the histories of the user's deleted account, two devices' edits couldn't be merged. What
+      // is known of shares stays, too: the server may only have named another id.
+      if (stamped !== undefined && earlierAccounts.includes(stamped)) this.#readAnew("log");
       else if (stamped !== undefined) this.clearLocalState();
       this.setMeta("accountId", accountId);
     });
@@ -260,7 +261,12 @@ export class EngineStore {
 
   #beginNewLog(): void {
     for (const table of SEALED) this.run(`DELETE FROM ${table}`);
-    this.#dropMarks("log", "key");
+    this.#readAnew("log", "key");
+  }
+
+  /** The log is another one, which has nothing yet of what is here. */
+  #readAnew(...scopes: Lifetime[]): void {
+    this.#dropMarks(...scopes);
     this.setMeta("reemitAfter", "0");
   }
 

@@ -30,7 +30,6 @@ import {
   PARTITION,
   sendAgain,
   setRouted,
-  sharesReceivedFrom,
   sharesSentTo,
   sharesStillWith,
 } from "./routing.ts";
@@ -163,18 +162,20 @@ export function isOfAnotherOwner(
   docId: string,
   collectionId: string,
 ): boolean {
-  const through = sharesReceivedFrom(engine, docId);
+  const through = engine.database
+    .column`SELECT collection_id FROM doc_membership WHERE doc_id = ${docId}`;
   if (through.includes(collectionId)) return false;
   const owner = ownerOf(engine, collectionId);
   const ownerKey = ownerKeyOf(engine, collectionId);
-  const senderOf = (id: string) => engine.database.getMeta(`memo:from:${id}`) ?? id;
+  const senderOf = (id: string) =>
+    engine.database.getMeta(`memo:from:${id}`) ?? engine.options.senderOf?.(id) ?? id;
   // An owner may come back with another key or account. The server could say so of anybody, so only
   // the address counts that the user has seen in the invite.
-  const isBack = (id: string) =>
-    engine.database.getMeta(`memo:ended:${id}`) !== undefined &&
-    senderOf(id) === senderOf(collectionId);
   return through.some((id) => {
-    if (isBack(id)) return false;
+    const isKnown = collectionRow(engine, id) && (ownerOf(engine, id) ?? ownerKeyOf(engine, id));
+    const isOver = !isKnown || engine.database.getMeta(`memo:ended:${id}`) !== undefined;
+    if (isOver && senderOf(id) === senderOf(collectionId)) return false;
+    if (!isKnown) return true;
     const isOtherKey = ownerKey && ![undefined, ownerKey].includes(ownerKeyOf(engine, id));
     return isOtherKey || ![undefined, owner].includes(ownerOf(engine, id));
   });

@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { openDatabase } from "../../store/sqlite.ts";
+import { EngineStore } from "./engine-store.ts";
+
+test("what is known of shares outlives another name of the account, but not another key", () => {
+  const store = new EngineStore(openDatabase(":memory:"));
+  const known = () => store.column("SELECT doc_id FROM doc_cols");
+  store.enforceKeyStamp(new Uint8Array(32));
+  store.enforceAccountStamp("first");
+  store.run("INSERT INTO doc_cols (doc_id, collection_id) VALUES ('note', '')");
+  store.enforceAccountStamp("second", ["first"]);
+  expect(known()).toEqual(["note"]);
+  expect(store.getMeta("reemitAfter")).toBe("0");
+  store.enforceKeyStamp(new Uint8Array(32).fill(1));
+  expect(known()).toEqual([]);
+});
