@@ -175,7 +175,9 @@ export function isOfAnotherOwner(
     const isKnown = collectionRow(engine, id) && (ownerOf(engine, id) ?? ownerKeyOf(engine, id));
     const isOver = !isKnown || engine.database.getMeta(`memo:ended:${id}`) !== undefined;
     if (isOver && senderOf(id) === senderOf(collectionId)) return false;
-    if (!isKnown) return true;
+    // Of a share that an earlier version has made, only the server says whose it is.
+    const isClaim = id.startsWith(LISTED_COLLECTION) && !collectionId.startsWith(LISTED_COLLECTION);
+    if (!isKnown || isClaim) return true;
     const isOtherKey = ownerKey && ![undefined, ownerKey].includes(ownerKeyOf(engine, id));
     return isOtherKey || ![undefined, owner].includes(ownerOf(engine, id));
   });
