@@ -118,7 +118,9 @@ export function sealCk(engine: EngineContext, collectionId: string, guestKey: Ui
  * bytes are a repetition, and the key that came after them stays.
  */
 export function takeCk(engine: EngineContext, grant: SharedWithMe): Uint8Array {
-  const { collectionId, wrappedKey } = grant;
+  const { collectionId } = grant;
+  // The server could write the same bytes in another way.
+  const wrappedKey = toBase64(fromBase64(grant.wrappedKey));
   const { ownerKey: named = grant.ownerKey, seen } = grantsOf(engine, collectionId);
   const ownerKey = (named && engine.options.ownerKey?.(collectionId, named)) ?? named;
   if (seen.slice(0, -1).includes(wrappedKey)) return loadCk(engine, collectionId);
@@ -134,6 +136,8 @@ function openCk(
   { vaultKey }: EngineContext,
   { collectionId, wrappedKey, ownerKey }: SharedWithMe,
 ): Uint8Array {
+  // Without the owner's key, anybody could have made this one.
+  if (!ownerKey && collectionId.startsWith(LISTED_COLLECTION)) throw new Error(NOT_FROM_OWNER);
   const box = fromBase64(wrappedKey);
   const privateKey = deriveSharingPrivateKey(vaultKey);
   const secret = ownerKey ? sharedSecret(privateKey, fromHex(ownerKey)) : new Uint8Array();
