@@ -14,7 +14,7 @@ import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 import type { AccountScope, AccountSession } from "./types.ts";
-import { backfillSharingKey } from "./vault.ts";
+import { backfillSharingKey, isKeyNew } from "./vault.ts";
 
 type OtherKeysStatus = Pick<AccountStatus, "otherKeyDevices">;
 
@@ -91,8 +91,9 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   if (!session?.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
   const { apart } = session;
-  // If the computer was switched off before this was done, only the list here still tells.
-  const isDue = hasOtherKey(scope.registrySyncDb(), key);
+  // If the computer was switched off before this was done, only the list here still tells. Under a key
+  // that was made here, nobody else reads anything yet.
+  const isDue = !isKeyNew(account) && hasOtherKey(scope.registrySyncDb(), key);
   if (!apart && !isDue) return;
   // The sender of the key may not have heard of some, or has shared them since.
   const shared = apart && (await sharedUnder(key, account.requireTransport()));
