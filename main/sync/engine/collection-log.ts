@@ -285,7 +285,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   if (row.own === 1) {
     // The owner's devices get keys from the partition's own log. Keys from this log only matter if
     // one of them has to be replaced.
-    if (record.kind === "dkwrap" && !isLate(engine, record, id)) return;
+    if (record.kind === "dkwrap" && !hasEarlierKey(engine, record, id)) return;
   } else {
     const fault = faultOf(engine, record, change, id);
     if (fault) {
@@ -294,13 +294,32 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     }
     // If it is already in another share, only its key brings it into this one (`joinShare`).
     if (!isReceived(engine, record.docId)) noteReceived(engine, record.docId, id);
-    if (record.kind === "out") noteReceived(engine, record.docId, id, record.gen);
+    if (record.kind === "out") takeOut(engine, record, id);
+    else if (isLate(engine, record, id)) return;
   }
   if (record.kind === "out") return;
   // The database reads this too. It could read forged bytes in another way, so it gets new JSON.
   const data = utf8Encode(JSON.stringify(record));
   database.run`INSERT INTO parked (doc_id, gen, data, collection_id, is_own)
     VALUES (${record.docId}, ${record.gen}, ${data}, ${id}, ${isOwn ? 1 : 0})`;
+}
+
+/** The copy here belongs to the user alone from then on. */
+function takeOut(engine: EngineContext, { docId, gen }: CollectionRecord, id: string): void {
+  const { database } = engine;
+  noteReceived(engine, docId, id, gen);
+  if (sharesStillWith(engine, docId).length > 0) return;
+  // The owner numbers keys one by one. A guest could have made a later one, to go on writing.
+  database.run`DELETE FROM doc_keys WHERE doc_id = ${docId} AND gen >= ${gen}`;
+  database.run`DELETE FROM parked
+    WHERE doc_id = ${docId} AND gen >= ${gen} AND collection_id = ${id}`;
+}
+
+/** Whether others have written it after the owner took the document out, under an earlier key. */
+function isLate(engine: EngineContext, { docId, gen }: CollectionRecord, id: string): boolean {
+  const [outSince = 0] = engine.database.column<number>`SELECT out_since FROM doc_membership
+    WHERE doc_id = ${docId} AND collection_id = ${id}`;
+  return outSince > Math.max(gen, maxGen(engine, docId));
 }
 
 /** Sends again which documents were removed, for people who were offline at that time. */
@@ -314,7 +333,11 @@ export function emitAllTakenOut(engine: EngineContext, id: string): void {
  * Whether the document's newest key was encrypted with an earlier key of the collection, or was made
  * up by somebody who can sign in. A number that is far ahead couldn't be exceeded, so it is ignored.
  */
-function isLate(engine: EngineContext, record: CollectionRecord, collectionId: string): boolean {
+function hasEarlierKey(
+  engine: EngineContext,
+  record: CollectionRecord,
+  collectionId: string,
+): boolean {
   const ahead = record.gen - maxGen(engine, record.docId);
   if (ahead < 0 || ahead > 1000) return false;
   try {
@@ -344,7 +367,7 @@ export async function renewLateKeys(engine: EngineContext): Promise<void> {
     database.run`DELETE FROM parked WHERE id = ${id}`;
     const isIn = sharesSentTo(engine, docId).includes(collectionId);
     const record = decodeRecord(data);
-    if (isIn && isLate(engine, record, collectionId)) renewDocKey(engine, docId, record.gen);
+    if (isIn && hasEarlierKey(engine, record, collectionId)) renewDocKey(engine, docId, record.gen);
   });
 }
 

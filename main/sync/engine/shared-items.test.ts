@@ -1520,6 +1520,21 @@ test("an editor is heard also when they go on from words written in the note's l
   expect(ada.store.get("in")?.title).toBe("From cleo");
 });
 
+test("when a note is taken out, others no longer write in a guest's copy", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "editor");
+  await sync(cleo);
+  ben.store.update("in", { body: "In time. " });
+  await ben.engine.syncNow();
+  ada.store.update("in", { data: {} });
+  await sync(ada, cleo);
+  cleo.store.update("in", { title: "Ramipril" });
+  ben.store.update("in", { body: "In time. Too late. " });
+  await sync(ben, cleo);
+  expect(cleo.store.get("in")).toMatchObject({ title: "Ramipril", body: "In time. " });
+});
+
 test("let into a share that a note has left, a guest reads on in the one where it lies now", async () => {
   const { ada, ben } = await aSharedFolder("viewer");
   const cleo = await join("cleo");
