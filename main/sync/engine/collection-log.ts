@@ -285,7 +285,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   if (row.own === 1) {
     // The owner's devices get keys from the partition's own log. Keys from this log only matter if
     // one of them has to be replaced.
-    if (record.kind === "dkwrap" && !hasEarlierKey(engine, record, id)) return;
+    if (record.kind === "dkwrap" && !isLate(engine, record, id)) return;
   } else {
     const fault = faultOf(engine, record, change, id);
     if (fault) {
@@ -295,7 +295,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     // If it is already in another share, only its key brings it into this one (`joinShare`).
     if (!isReceived(engine, record.docId)) noteReceived(engine, record.docId, id);
     if (record.kind === "out") takeOut(engine, record, id);
-    else if (isLate(engine, record, id)) return;
+    else if (isAfterOut(engine, record, id)) return;
   }
   if (record.kind === "out") return;
   // The database reads this too. It could read forged bytes in another way, so it gets new JSON.
@@ -316,7 +316,7 @@ function takeOut(engine: EngineContext, { docId, gen }: CollectionRecord, id: st
 }
 
 /** Whether others have written it after the owner took the document out, under an earlier key. */
-function isLate(engine: EngineContext, { docId, gen }: CollectionRecord, id: string): boolean {
+function isAfterOut(engine: EngineContext, { docId, gen }: CollectionRecord, id: string): boolean {
   const [outSince = 0] = engine.database.column<number>`SELECT out_since FROM doc_membership
     WHERE doc_id = ${docId} AND collection_id = ${id}`;
   return outSince > Math.max(gen, maxGen(engine, docId));
@@ -333,11 +333,7 @@ export function emitAllTakenOut(engine: EngineContext, id: string): void {
  * Whether the document's newest key was encrypted with an earlier key of the collection, or was made
  * up by somebody who can sign in. A number that is far ahead couldn't be exceeded, so it is ignored.
  */
-function hasEarlierKey(
-  engine: EngineContext,
-  record: CollectionRecord,
-  collectionId: string,
-): boolean {
+function isLate(engine: EngineContext, record: CollectionRecord, collectionId: string): boolean {
   const ahead = record.gen - maxGen(engine, record.docId);
   if (ahead < 0 || ahead > 1000) return false;
   try {
@@ -367,7 +363,7 @@ export async function renewLateKeys(engine: EngineContext): Promise<void> {
     database.run`DELETE FROM parked WHERE id = ${id}`;
     const isIn = sharesSentTo(engine, docId).includes(collectionId);
     const record = decodeRecord(data);
-    if (isIn && hasEarlierKey(engine, record, collectionId)) renewDocKey(engine, docId, record.gen);
+    if (isIn && isLate(engine, record, collectionId)) renewDocKey(engine, docId, record.gen);
   });
 }
 

@@ -169,15 +169,18 @@ export function isOfAnotherOwner(
   const ownerKey = ownerKeyOf(engine, collectionId);
   const senderOf = (id: string) =>
     engine.database.getMeta(`memo:from:${id}`) ?? engine.options.senderOf?.(id) ?? id;
+  const isKnown = (id: string) =>
+    collectionRow(engine, id) && (ownerOf(engine, id) ?? ownerKeyOf(engine, id));
+  const isOver = (id: string) =>
+    !isKnown(id) || engine.database.getMeta(`memo:ended:${id}`) !== undefined;
   // An owner may come back with another key or account. The server could say so of anybody, so only
   // the address counts that the user has seen in the invite.
   return through.some((id) => {
-    const isKnown = collectionRow(engine, id) && (ownerOf(engine, id) ?? ownerKeyOf(engine, id));
-    const isOver = !isKnown || engine.database.getMeta(`memo:ended:${id}`) !== undefined;
-    if (isOver && senderOf(id) === senderOf(collectionId)) return false;
+    const isSameSender = senderOf(id) === senderOf(collectionId);
+    if (isSameSender && (isOver(id) || isOver(collectionId))) return false;
     // Of a share that an earlier version has made, only the server says whose it is.
     const isClaim = id.startsWith(LISTED_COLLECTION) && !collectionId.startsWith(LISTED_COLLECTION);
-    if (!isKnown || isClaim) return true;
+    if (!isKnown(id) || isClaim) return true;
     const isOtherKey = ownerKey && ![undefined, ownerKey].includes(ownerKeyOf(engine, id));
     return isOtherKey || ![undefined, owner].includes(ownerOf(engine, id));
   });
@@ -198,8 +201,8 @@ export function isRefused(
 
 /**
  * The account's own log says whose document this is: `broughtBy` names the share from which it
- * came, and without that it is the account's own. What a share has brought under the same id is
- * then removed. Somebody could have chosen that id to get everything that is written here.
+ * came, and without that it is the account's own. What a share of anybody else has brought under the
+ * same id is then removed. Somebody could have chosen that id to get everything that is written here.
  */
 export function followOrigin(
   engine: EngineContext,
@@ -207,6 +210,7 @@ export function followOrigin(
 ): void {
   const { database } = engine;
   if (broughtBy) {
+    if (isOfAnotherOwner(engine, docId, broughtBy)) forgetDocuments(engine, [docId]);
     // The account may have left that share, or doesn't know it yet.
     if (!collectionRow(engine, broughtBy)) lookAtGrantsAgain(engine);
     const gen = maxGen(engine, docId);
