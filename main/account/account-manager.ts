@@ -343,11 +343,14 @@ export class AccountManager {
 
   /** Attaches the account's list of workspaces. Call this before any of them opens. */
   async attachAccountScope(scope: AccountScope): Promise<void> {
+    const { session, engines, notices, onError } = this.#account;
     await setApart(this.#account, scope);
     this.#account.scope = scope;
-    this.#account.engines.start();
+    engines.start();
+    await engines.takeList(session?.list).catch((error: unknown) => onError("sent list", error));
+    delete session?.list;
     // The window may stay at its lock screen, and needs the notices there too.
-    if (this.#account.session?.vaultKeyHex) this.#account.notices.start();
+    if (this.#account.session?.vaultKeyHex) notices.start();
   }
 
   mayOpen(): boolean {

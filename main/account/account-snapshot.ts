@@ -45,6 +45,8 @@ export interface SnapshotContent {
   vaultKey?: string;
   /** It was written by another account. */
   isOfOther?: boolean;
+  /** The account's list of workspaces with its history, in a copy from another device. */
+  list?: unknown;
   /** Set if the copy contains only one workspace. Its file doesn't say which one. */
   single?: SnapshotPayload;
 }
@@ -54,11 +56,12 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   if (input.accountId !== accountId) {
     throw new SnapshotError("account", "Snapshot belongs to a different account");
   }
-  if (input.v === 1) return { registry: [], workspaces: [], single: bodyOf(input) };
-  const { registry, workspaces, vaultKey } = input;
+  const { registry, workspaces, vaultKey, list } = input;
+  if (input.v === 1) return { registry: [], workspaces: [], list, single: bodyOf(input) };
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
   return {
     ...(typeof vaultKey === "string" && isVaultKey(vaultKey) && { vaultKey }),
+    list,
     registry: registry.map(workspaceOf),
     workspaces: workspaces.map((entry: unknown) => {
       if (!isRecord(entry) || !isWorkspaceId(entry.partition)) throw malformed();

@@ -254,12 +254,12 @@ export abstract class AccountContext {
 
   /** Adds a vault key to the session. If it can't be stored, it is removed again. */
   async storeVaultKey(session: AccountSession, key: SessionKey): Promise<void> {
-    const { vaultKeyHex, keySince, apart } = session;
+    const { vaultKeyHex, keySince, apart, list } = session;
     Object.assign(session, key);
     try {
       await this.persistSession();
     } catch (error) {
-      Object.assign(session, { vaultKeyHex, keySince, apart });
+      Object.assign(session, { vaultKeyHex, keySince, apart, list });
       throw error;
     }
     this.options.onKey?.();

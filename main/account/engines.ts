@@ -13,7 +13,7 @@ import { WorkspaceRegistryStore } from "../sharing/workspace-registry-store.ts";
 import { deleteDatabase, isDamage, type SqlDriver } from "../store/sqlite.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
-import type { SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
+import type { SnapshotPayload, SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import type { RemoteWriteFeed } from "./remote-writes.ts";
 import type { TimerRelay } from "./timer-relay.ts";
@@ -84,6 +84,17 @@ export class PartitionEngines {
     return [this.#registry, this.#open, ...this.#background.values()].filter(
       (running) => running !== undefined,
     );
+  }
+
+  /** The list of workspaces with its history, for another device of the account. */
+  list(): SnapshotPayload | undefined {
+    return this.#registry?.engine.snapshotPayload(this.#account.requireSession().accountId);
+  }
+
+  /** Merges the list of workspaces as another device knows it. The server could hold back its news. */
+  async takeList(list: unknown): Promise<void> {
+    if (!list) return;
+    await this.#registry?.engine.applySnapshotPayload(list, { isFromThisPartition: false });
   }
 
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */

@@ -106,22 +106,20 @@ test.each(cases)(
   },
 );
 
-const shared = ["default"];
-
 test.each([
-  { name: "a newer key", keySince: 6, stored: { apart: shared } },
-  { name: "no older key", keySince: 4, stored: { vaultKeyHex: "own", keySince: 5 } },
-  { name: "the same key", vaultKeyHex: "own", keySince: 4, stored: { apart: shared } },
-  {
-    name: "any key if its own is from the future",
-    keySince: 4,
-    since: 1e15,
-    stored: { apart: shared },
-  },
-])("a computer takes $name", async ({ vaultKeyHex = "sent", keySince, since = 5, stored }) => {
+  { name: "a newer key", own: "own", keySince: 6 },
+  { name: "no older key", own: "own", keySince: 4, refusal: "no newer key" },
+  { name: "no key that it has", own: "sent", keySince: 6, refusal: "no newer key" },
+  { name: "any key if its own is from the future", own: "own", keySince: 4, since: 1e15 },
+  { name: "the key for which a code was typed, whatever was left on it", keySince: 4, stored: 5 },
+])("a computer takes $name", async ({ own, keySince, since = 5, stored = keySince, refusal }) => {
   const secret = JSON.stringify({ ada: { keys: ["own", "first"], since } });
   const store = { get: async () => undefined, versions: async () => [{ secret }] };
-  const received = { v: 1, vaultKeyHex, keySince, shared } as const;
-  const key = await keyToStore(store as unknown as KeyStore, "ada", received);
-  expect(key).toEqual({ vaultKeyHex, keySince, ...stored });
+  const received = { v: 1, vaultKeyHex: "sent", keySince, shared: ["default"] } as const;
+  const taking = keyToStore(store as unknown as KeyStore, "ada", own, received);
+  if (refusal) await expect(taking).rejects.toThrow(refusal);
+  else {
+    const key = { vaultKeyHex: "sent", keySince: stored, apart: ["default"] };
+    expect(await taking).toEqual(key);
+  }
 });

@@ -10,7 +10,7 @@ import type { AccountManagerOptions, AccountSession, SessionKey } from "./types.
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
-export const NO_NEWER_KEY =
+const NO_NEWER_KEY =
   "The other computer has no newer key than this one. If it has an older one, press “Take the other computer’s key” there.";
 
 interface KnownKeys extends KeyList {
@@ -62,19 +62,19 @@ export async function keptVaultKeysOf(
 }
 
 /**
- * What to store when another device has sent its key. Only the server says which key is the
- * account's, and it could name an earlier one, which a device that was removed still has. So a newer
- * key that is here stays.
+ * What to store when another device has sent its key. That one may have been removed and have an
+ * earlier key, so a device keeps its own if that is newer. But keys of an earlier session don't
+ * count: somebody else may have used this device, and the user has typed a code for the one that came.
  */
 export async function keyToStore(
   store: KeyStore,
   accountId: string,
-  { vaultKeyHex, keySince = Date.now(), shared = [] }: PairingPayload,
+  own: string | undefined,
+  { vaultKeyHex, keySince = Date.now(), shared = [], list }: PairingPayload,
 ): Promise<SessionKey> {
-  const { keys, since = 0 } = await keptVaultKeysOf(store, accountId);
-  const isOlder = keys[0] && keys[0] !== vaultKeyHex && keySince < since;
-  if (isOlder) return { vaultKeyHex: keys[0], keySince: since };
-  return { vaultKeyHex, keySince, apart: shared };
+  const { since = 0 } = await keptVaultKeysOf(store, accountId);
+  if (own && (own === vaultKeyHex || keySince < since)) throw new Error(NO_NEWER_KEY);
+  return { vaultKeyHex, keySince: Math.max(keySince, since), apart: shared, list };
 }
 
 /**
@@ -113,15 +113,12 @@ export async function claimNotesHere(
   own.confirmed ??= owner || undefined;
   if (hasFiles || own.keys.length > 0) found.push(own);
   // A link brings the key, and somebody else's computer may have sent it with any address.
-  const isProven = vaultKeyHex
-    ? found.every(({ keys: [latest] }) => latest === vaultKeyHex)
-    : found.every(({ confirmed }) => confirmed && confirmed === email);
-  if (
-    found.length > 0 &&
-    !isProven &&
-    !(await areOwnNotes({ confirm }, email, found[0]!.confirmed))
-  ) {
-    throw new Error(KEY_CHANGE_CANCELLED);
+  const isProven = ({ keys: [latest], confirmed }: KnownKeys) =>
+    vaultKeyHex ? latest === vaultKeyHex : confirmed !== undefined && confirmed === email;
+  // Each writer is asked about: the user may have used this device, and somebody else, too.
+  const writers = new Set(found.filter((list) => !isProven(list)).map((list) => list.confirmed));
+  for (const writer of writers) {
+    if (!(await areOwnNotes({ confirm }, email, writer))) throw new Error(KEY_CHANGE_CANCELLED);
   }
   return earlier.map(([id]) => id);
 }

@@ -76,13 +76,13 @@ export function mayOthersRead({ engines }: AccountParts, { id, shared }: SyncedW
 /** What another device gets when this one sends the key of this session. */
 export function keyToSend(
   account: AccountParts,
-  { vaultKeyHex, keySince = 0, email, emailDoor }: AccountSession,
+  { vaultKeyHex, keySince = 0, email }: AccountSession,
 ): Omit<PairingPayload, "v"> {
   const workspaces = account.registry()?.list() ?? [];
   const shared = workspaces.filter((one) => mayOthersRead(account, one)).map(({ id }) => id);
   const usedLast = account.binding?.workspaceId;
-  const address = email && emailDoor ? { email, emailDoor } : {};
-  return { vaultKeyHex: vaultKeyHex!, keySince, ...address, shared, usedLast };
+  const list = account.engines.list();
+  return { vaultKeyHex: vaultKeyHex!, keySince, email: email ?? undefined, shared, usedLast, list };
 }
 
 /** Gives workspaces of an earlier key new ids, if others can read what has these ids now. */

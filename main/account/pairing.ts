@@ -27,7 +27,7 @@ import { AccountClient } from "../sync/client/account-client.ts";
 import { notYet, throughDrops } from "../sync/client/net.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
-import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
+import { keyToStore } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
@@ -277,15 +277,15 @@ export class DevicePairing {
     this.#requireNoKey();
     const { privateKeyPem, publicKey: devicePublicKey } = generateDeviceKeyPair();
     const installId = await account.installId();
-    const { email = null, emailDoor, grant = "" } = received;
+    const { email = null, grant = "" } = received;
     const device = { pairingId, grant, deviceName, devicePublicKey, installId };
     const result = await client.enrollWithGrant(device);
     // By then, the key may have come in another way.
     this.#requireNoKey();
-    const identity = { email, emailDoor, devicePrivateKeyPem: privateKeyPem };
-    const key = await keyToStore(account.options.credentials, result.accountId, received);
-    if (key.vaultKeyHex !== received.vaultKeyHex) throw new Error(NO_NEWER_KEY);
-    await account.adoptSession(result, { ...identity, key }, attempt);
+    const { credentials } = account.options;
+    const key = await keyToStore(credentials, result.accountId, undefined, received);
+    const identity = { email, devicePrivateKeyPem: privateKeyPem, key };
+    await account.adoptSession(result, identity, attempt);
     this.#startEngines();
     return { accountId: result.accountId, deviceId: result.deviceId };
   }

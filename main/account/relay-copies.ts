@@ -164,8 +164,9 @@ export class RelayCopies {
     const workspaceId = this.#workspaces.get(transferId) ?? account.binding?.workspaceId;
 
     const checkSession = account.sessionCheck();
-    const payload = await this.#payloadOf(workspaceId);
+    const content = await this.#payloadOf(workspaceId);
     checkSession();
+    const payload = { ...content, list: account.engines.list() };
     const copy = protectSnapshot(payload, { kind: "vault" }, fromHex(session.vaultKeyHex));
     const sent = await serveSnapshotTransfer(
       {
@@ -244,7 +245,7 @@ export class RelayCopies {
     return { docs, upToSeq, workspaces: { copied, notCopied } };
   }
 
-  async #payloadOf(workspaceId: string | undefined): Promise<unknown> {
+  async #payloadOf(workspaceId: string | undefined): Promise<object> {
     const { engines, session } = this.#account;
     if (workspaceId === ALL_WORKSPACES_TRANSFER) {
       await this.#snapshots.catchUp();
@@ -258,9 +259,7 @@ export class RelayCopies {
         "This device is missing data of that workspace itself. Send it from another, or import a backup file here first.",
       );
     }
-    const guests = this.#account.registry()?.get(workspaceId!)?.guests;
-    const payload = running.engine.snapshotPayload(session!.accountId);
-    return { ...payload, workspace: workspaceId, guests };
+    return { ...running.engine.snapshotPayload(session!.accountId), workspace: workspaceId };
   }
 
   #has({ workspaceId }: RelayTransfer): boolean {

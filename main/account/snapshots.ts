@@ -264,6 +264,9 @@ export class Snapshots {
   async #withFreeIds(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
     const { vaultKeyHex } = this.#account.requireSession();
+    const list = this.#account.engines.registry;
+    // This comes first: others may read what is in a workspace that isn't listed here yet.
+    if (content.registry.some(({ id }) => !registry?.get(id))) await list?.round();
     const isOfOtherKey =
       content.isOfOther || (content.vaultKey !== undefined && content.vaultKey !== vaultKeyHex);
     for (const { id, createdAt } of content.registry) {
@@ -279,9 +282,6 @@ export class Snapshots {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
     const unlisted = content.registry.filter(({ id }) => !registry?.get(id));
-    if (unlisted.length === 0) return content;
-    const list = this.#account.engines.registry;
-    await list?.round();
     for (const entry of unlisted) {
       let { id } = entry;
       while (!registry?.get(id)) {
@@ -307,14 +307,13 @@ export class Snapshots {
     if (content.single?.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
-    this.#account.plans.takeOverGuests(into, content.single?.guests);
+    await this.#account.engines.takeList(content.list);
     return this.installSnapshot(content, { into, ...FROM_A_DEVICE });
   }
 
   /**
-   * Installs a copy of everything but its list of workspaces. That comes from its own log: the server
-   * could send an old copy, in which a private workspace is still shared. Only who has left or was
-   * removed since is taken from here.
+   * Installs a copy of everything. The list of workspaces comes first, since it says who may read
+   * what is in them.
    */
   async installFullCopy(bytes: Uint8Array): Promise<InstalledCopy> {
     const content = this.open(bytes);
@@ -325,9 +324,8 @@ export class Snapshots {
       );
     }
     const checkSession = this.#account.sessionCheck();
-    await this.#account.engines.registry?.round();
+    await this.#account.engines.takeList(content.list);
     checkSession();
-    for (const { id, guests } of content.registry) this.#account.plans.takeOverGuests(id, guests);
     return this.installSnapshot(content, { ...FROM_A_DEVICE, checkSession });
   }
 

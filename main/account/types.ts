@@ -98,6 +98,8 @@ export interface AccountSession {
    * same ids from another key, they get ids of their own before anything syncs.
    */
   apart?: string[];
+  /** The list of workspaces that came with the key, until it is merged with the one here. */
+  list?: unknown;
   /** The key was made on this device, so no log contains anything older with this key. */
   isKeyNew?: true;
   /** The user has replaced the account's key with this one, and the server does not know yet. */
@@ -109,7 +111,7 @@ export interface AccountSession {
   deletionScheduledAt?: string | null;
 }
 
-export type SessionKey = Pick<AccountSession, "vaultKeyHex" | "keySince" | "apart">;
+export type SessionKey = Pick<AccountSession, "vaultKeyHex" | "keySince" | "apart" | "list">;
 
 export interface SessionIdentity {
   email: string | null;

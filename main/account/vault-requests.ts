@@ -17,7 +17,7 @@ import { notYet, throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
-import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
+import { keyToStore } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import type { SessionKey } from "./types.ts";
@@ -97,8 +97,8 @@ export class VaultKeyRequests {
     if (cameAnotherWay()) return;
     const { usedLast } = received;
     account.keyRequest = undefined;
-    const key = await keyToStore(account.options.credentials, session!.accountId, received);
-    if (key.vaultKeyHex === before) throw new Error(NO_NEWER_KEY);
+    const { credentials } = account.options;
+    const key = await keyToStore(credentials, session!.accountId, before, received);
     account.usedLast = usedLast;
     await account.whileCopying(async () => {
       await this.#unlock(key);

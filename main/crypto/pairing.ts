@@ -36,15 +36,16 @@ export interface KeyRequest {
 export interface PairingPayload {
   v: typeof PAIRING_VERSION;
   vaultKeyHex: string;
-  /** The address of the account, and who has confirmed it. The server could name another one. */
+  /** The address of the account. The server could name another one. */
   email?: string;
-  emailDoor?: "google" | "apple";
   /** The workspace that is open on the sending device. The new device opens it first. */
   usedLast?: string;
   /** Since when this has been the account's key. */
   keySince?: number;
   /** The workspaces in which others may read something. */
   shared?: string[];
+  /** The account's list of workspaces with its history. The server could hold it back. */
+  list?: unknown;
   /** With a link, the new device signs in with this. */
   grant?: string;
 }
@@ -120,7 +121,7 @@ export function decodePairingPublicKey(text: string): Uint8Array {
 
 function readPayload(bytes: Uint8Array): PairingPayload {
   const content = requireObject(JSON.parse(utf8Decode(bytes)));
-  const { v, vaultKeyHex, email, emailDoor, usedLast, keySince, shared, grant } = content;
+  const { v, vaultKeyHex, email, usedLast, keySince, shared, list, grant } = content;
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -129,12 +130,12 @@ function readPayload(bytes: Uint8Array): PairingPayload {
   return {
     v,
     vaultKeyHex: vaultKeyHex.toLowerCase(),
-    ...(typeof email === "string" &&
-      (emailDoor === "google" || emailDoor === "apple") && { email, emailDoor }),
+    ...(typeof email === "string" && { email }),
     ...(typeof usedLast === "string" && { usedLast }),
     ...(typeof keySince === "number" && { keySince }),
     ...(typeof grant === "string" && { grant }),
     ...(Array.isArray(shared) && { shared: shared.filter((id) => typeof id === "string") }),
+    list,
   };
 }
 

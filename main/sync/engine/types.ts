@@ -182,8 +182,6 @@ export interface SnapshotPayload {
   log?: string;
   /** The workspace for which the copy is meant, if it is for another device. */
   workspace?: string;
-  /** The entries of that workspace's guest list. */
-  guests?: Record<string, number>;
   upToSeq: number;
   createdAt: string;
   /** Members of a shared workspace don't get what was deleted before that was shared. */
