@@ -193,3 +193,21 @@ test("a folder that was once shared comes along to a new computer, with what was
     await ben.close();
   }
 });
+
+test("a new computer knows who may read a workspace, also if the server hides the list of workspaces", async () => {
+  const laptop = await home.device("laptop");
+  await laptop.page.sharedWorkspaceShare("default");
+  await laptop.page.syncNow();
+  const tablet = await home.device("tablet", { withKey: false });
+  const { requestId, code } = await tablet.page.vaultRequestAsk();
+  onServer("DELETE FROM changes WHERE workspace = '_registry'");
+  onServer("UPDATE partitions SET latest = 0 WHERE workspace = '_registry'");
+  await laptop.page.vaultRequestApprove(requestId, code);
+  await laptop.quit();
+  tablet.page.vaultRequestAwait().catch(() => {});
+  const [shared] = await eventually(async () => {
+    expect(await tablet.page.workspaceState()).toMatchObject({ activeId: "default" });
+    return tablet.page.workspacesList();
+  });
+  expect(shared).toMatchObject({ id: "default", shared: { status: "active" } });
+});
