@@ -425,10 +425,11 @@ export class SharedWorkspaces {
     if (!shared) return;
     const [leaving] = this.#leftOver(`leave:${id}`);
     if (leaving) {
-      const isIn = isLive(leaving.text, rows);
-      if (isIn) await this.#finishLeaving(id, shared);
+      // The account's own list says whether they have joined anew since. The server could claim that.
+      const isSame = leaving.text === (shared.inviteId ?? "");
+      if (isSame) await this.#finishLeaving(id, shared);
       this.#deps.memos.keepMemo(leaving.key);
-      if (isIn) return;
+      if (isSame) return;
     }
     if (this.#isUnderOtherKey(id)) return this.#keepPrivately(id, { isNews: true });
     if (statusIn(rows, shared) === shared.status) return;

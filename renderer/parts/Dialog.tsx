@@ -52,17 +52,25 @@ export function Dialog({
   const close = busy ? undefined : onClose;
   const box = useRef<HTMLDivElement>(null);
 
-  // What appears behind the dialog can't take the focus, and the code that the user is typing with it.
   useLayoutEffect(() => {
     if (!alone) return;
-    const page = document.getElementById("root");
-    const change = (by: number) => {
-      openAlone.set((count) => count + by);
-      page?.toggleAttribute("inert", openAlone.getSnapshot() > 0);
-    };
-    change(1);
-    return () => change(-1);
+    openAlone.set((count) => count + 1);
+    return () => openAlone.set((count) => count - 1);
   }, [alone]);
+
+  // A field that appears behind the dialog can't take the focus, and the password that the user is
+  // typing with it. But what rings can be silenced.
+  useLayoutEffect(() => {
+    const takeBack = ({ target, relatedTarget }: FocusEvent) => {
+      const element = box.current;
+      const isOnTop = [...document.querySelectorAll(".dialog")].at(-1) === element;
+      if (!isOnTop || (target as Element).closest(".dialog-scrim, .ringing")) return;
+      const last = element?.contains(relatedTarget as Node) ? relatedTarget : element;
+      (last as HTMLElement | null)?.focus();
+    };
+    document.addEventListener("focusin", takeBack);
+    return () => document.removeEventListener("focusin", takeBack);
+  }, []);
 
   // Read before one of the dialog's controls takes the focus.
   const [restoreFocus] = useState(rememberFocus);
