@@ -46,7 +46,7 @@ export interface SnapshotContent {
   /** It was written by another account. */
   isOfOther?: boolean;
   /** The account's list of workspaces with its history, in a copy from another device. */
-  list?: unknown;
+  list?: SnapshotPayload;
   /** Set if the copy contains only one workspace. Its file doesn't say which one. */
   single?: SnapshotPayload;
 }
@@ -56,7 +56,8 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   if (input.accountId !== accountId) {
     throw new SnapshotError("account", "Snapshot belongs to a different account");
   }
-  const { registry, workspaces, vaultKey, list } = input;
+  const { registry, workspaces, vaultKey } = input;
+  const list = input.list === undefined ? undefined : bodyOf(input.list);
   if (input.v === 1) return { registry: [], workspaces: [], list, single: bodyOf(input) };
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
   return {

@@ -92,9 +92,11 @@ export class PartitionEngines {
   }
 
   /** Merges the list of workspaces as another device knows it. The server could hold back its news. */
-  async takeList(list: unknown): Promise<void> {
+  async takeList(list: SnapshotPayload | undefined, ids?: string[]): Promise<void> {
     if (!list) return;
-    await this.#registry?.engine.applySnapshotPayload(list, { isFromThisPartition: false });
+    const docs = list.docs.filter(({ docId }) => ids?.includes(docId) ?? true);
+    const news = { ...list, docs };
+    await this.#registry?.engine.applySnapshotPayload(news, { isFromThisPartition: false });
   }
 
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */

@@ -115,7 +115,7 @@ test.each([
 ])("a computer takes $name", async ({ own, keySince, since = 5, stored = keySince, refusal }) => {
   const secret = JSON.stringify({ ada: { keys: ["own", "first"], since } });
   const store = { get: async () => undefined, versions: async () => [{ secret }] };
-  const received = { v: 1, vaultKeyHex: "sent", keySince, shared: ["default"] } as const;
+  const received = { v: 1 as const, vaultKeyHex: "sent", keySince, shared: ["default"] };
   const taking = keyToStore(store as unknown as KeyStore, "ada", own, received);
   if (refusal) await expect(taking).rejects.toThrow(refusal);
   else {

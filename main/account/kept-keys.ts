@@ -5,6 +5,7 @@ import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import type { KeyList } from "../sync/copies/backup-records.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type { AccountManagerOptions, AccountSession, SessionKey } from "./types.ts";
 
@@ -74,7 +75,12 @@ export async function keyToStore(
 ): Promise<SessionKey> {
   const { since = 0 } = await keptVaultKeysOf(store, accountId);
   if (own && (own === vaultKeyHex || keySince < since)) throw new Error(NO_NEWER_KEY);
-  return { vaultKeyHex, keySince: Math.max(keySince, since), apart: shared, list };
+  return {
+    vaultKeyHex,
+    keySince: Math.max(keySince, since),
+    apart: shared,
+    list: list as SnapshotPayload,
+  };
 }
 
 /**

@@ -307,13 +307,13 @@ export class Snapshots {
     if (content.single?.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
-    await this.#account.engines.takeList(content.list);
+    await this.#account.engines.takeList(content.list, [into]);
     return this.installSnapshot(content, { into, ...FROM_A_DEVICE });
   }
 
   /**
-   * Installs a copy of everything. The list of workspaces comes first, since it says who may read
-   * what is in them.
+   * Installs a copy of all listed workspaces. It adds none: the server could send an old copy, in
+   * which a private workspace is still shared. What it says of them comes first, since that may be news.
    */
   async installFullCopy(bytes: Uint8Array): Promise<InstalledCopy> {
     const content = this.open(bytes);
@@ -324,9 +324,13 @@ export class Snapshots {
       );
     }
     const checkSession = this.#account.sessionCheck();
-    await this.#account.engines.takeList(content.list);
+    await this.#account.engines.registry?.round();
     checkSession();
-    return this.installSnapshot(content, { ...FROM_A_DEVICE, checkSession });
+    const listed = (this.#account.registry()?.list() ?? []).map(({ id }) => id);
+    await this.#account.engines.takeList(content.list, listed);
+    checkSession();
+    const fill = (workspaceId: string) => listed.includes(workspaceId);
+    return this.installSnapshot(content, { ...FROM_A_DEVICE, fill, checkSession });
   }
 
   /** The function adds a workspace to the list, unless the list has ever contained it. */

@@ -10,6 +10,7 @@ import type { SqlDriver } from "../store/sqlite.ts";
 import type { PlatformBackupOptions } from "../sync/copies/platform-backup.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
 import type {
   BackgroundPartition,
   BufferedPartition,
@@ -99,7 +100,7 @@ export interface AccountSession {
    */
   apart?: string[];
   /** The list of workspaces that came with the key, until it is merged with the one here. */
-  list?: unknown;
+  list?: SnapshotPayload;
   /** The key was made on this device, so no log contains anything older with this key. */
   isKeyNew?: true;
   /** The user has replaced the account's key with this one, and the server does not know yet. */
