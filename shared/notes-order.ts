@@ -15,8 +15,10 @@ export type NestData = {
 
 type Nested = Pick<Document, "id" | "data" | "updatedAt">;
 
-export function parentIdOf(document: Pick<Document, "data">): string | undefined {
-  return textField(document, "parentId");
+/** Nothing else lies in folders. No screen would show it there, nor that it is shared with them. */
+export function parentIdOf(document: Pick<Document, "type" | "data">): string | undefined {
+  const isInTree = [NOTE_TYPE, FOLDER_TYPE].includes(document.type);
+  return isInTree ? textField(document, "parentId") : undefined;
 }
 
 /**
@@ -24,8 +26,8 @@ export function parentIdOf(document: Pick<Document, "data">): string | undefined
  * elsewhere is at the top level. So is the first of folders that were moved into each other.
  */
 export function shownParent(
-  document: Pick<Document, "id" | "data">,
-  folderOf: (id: string) => Pick<Document, "id" | "data"> | undefined,
+  document: Pick<Document, "id" | "type" | "data">,
+  folderOf: (id: string) => Pick<Document, "id" | "type" | "data"> | undefined,
 ): string | undefined {
   const parent = parentIdOf(document);
   if (parent === undefined || !folderOf(parent)) return undefined;

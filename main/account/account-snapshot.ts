@@ -25,8 +25,11 @@ import type { SnapshotPayload } from "../sync/engine/types.ts";
 export interface AccountSnapshotPayload {
   v: 2;
   accountId: string;
+  email: string | null;
   createdAt: string;
   registry: SyncedWorkspace[];
+  /** The same list with its history; not in a file that anybody can read. */
+  list?: SnapshotPayload;
   /** The vault key as hex; only in a file behind a passphrase. */
   vaultKey?: string;
   /** The one that is open here comes last, and a new computer opens it first. */
@@ -43,9 +46,11 @@ export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
   vaultKey?: string;
+  /** The address of the account. */
+  email?: string;
   /** It was written by another account. */
   isOfOther?: boolean;
-  /** The account's list of workspaces with its history, in a copy from another device. */
+  /** The account's list of workspaces with its history. */
   list?: SnapshotPayload;
   /** Set if the copy contains only one workspace. Its file doesn't say which one. */
   single?: SnapshotPayload;
@@ -56,12 +61,13 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   if (input.accountId !== accountId) {
     throw new SnapshotError("account", "Snapshot belongs to a different account");
   }
-  const { registry, workspaces, vaultKey } = input;
+  const { registry, workspaces, vaultKey, email } = input;
   const list = input.list === undefined ? undefined : bodyOf(input.list);
   if (input.v === 1) return { registry: [], workspaces: [], list, single: bodyOf(input) };
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
   return {
     ...(typeof vaultKey === "string" && isVaultKey(vaultKey) && { vaultKey }),
+    ...(typeof email === "string" && { email }),
     list,
     registry: registry.map(workspaceOf),
     workspaces: workspaces.map((entry: unknown) => {

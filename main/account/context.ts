@@ -104,6 +104,7 @@ export abstract class AccountContext {
     } finally {
       this.#copiesUnderWay--;
       this.changed();
+      this.syncSoon();
     }
   }
 

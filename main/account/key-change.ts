@@ -4,6 +4,7 @@
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
+import { normalizeEmail } from "../../shared/sharing.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import {
@@ -22,12 +23,6 @@ const RESTORE: ActionRequest = {
   text: `Your account’s key is not in this backup. If another computer of yours still has it, or a newer backup with a passphrase, press “Cancel” and use that: you then keep everything that is shared.\n\nIf you restore this one, your account gets another key. ${SHARING_ENDS}`,
   action: "Restore anyway",
   isLoss: true,
-};
-
-const TAKE_OVER: ActionRequest = {
-  title: "Is this backup yours?",
-  text: "Another account has made it. This is also so if yours was deleted, and you have signed in again. If you go on, what is in the backup comes into this account, and whoever uses that can read it.",
-  action: "Yes, it is mine",
 };
 
 const USE_THIS_KEY: ActionRequest = {
@@ -73,7 +68,29 @@ export async function askBeforeRestoring(account: AccountContext, backedUp?: str
   }
 }
 
-export const askBeforeTakingOver = (account: AccountContext) => ask(account, TAKE_OVER);
+/** The server could have led somebody else who uses this computer into the account of the sender. */
+export async function askBeforeTakingKey(account: AccountContext, sender?: string): Promise<void> {
+  const here = account.session?.email;
+  if (!isOtherAddress(sender, here)) return;
+  await ask(account, {
+    title: `Take the key of ${sender}?`,
+    text: `This computer is signed in as ${here}. Whoever signs in here with that address could then read everything in the account of ${sender}. Press “Cancel” unless both addresses are yours.`,
+    action: "Take the key",
+  });
+}
+
+export async function askBeforeTakingOver(account: AccountContext): Promise<void> {
+  const here = account.session?.email ?? "whoever has signed in here";
+  await ask(account, {
+    title: `Restore it into the account of ${here}?`,
+    text: "This backup comes from another account, or yours had another address then. This is also so if yours was deleted, and you have signed in again. If you go on, whoever signs in with that address can read what is in the backup.",
+    action: "Restore",
+  });
+}
+
+export function isOtherAddress(one?: string | null, other?: string | null): boolean {
+  return !!one && !!other && normalizeEmail(one) !== normalizeEmail(other);
+}
 
 /** Returns whether this key takes the place of another one. Then it counts as new from now on. */
 export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<boolean> {

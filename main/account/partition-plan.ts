@@ -1,14 +1,12 @@
 // Says with which log each workspace syncs. This is looked up each time, because sharing, joining and
 // leaving change it, even on another device.
 
-import type { EndedSharing } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import {
   GuestList,
   hasSharedLog,
   logOf,
-  mergedSharing,
   nextLogOf,
   type ListedWorkspace,
 } from "../sharing/guest-list.ts";
@@ -19,7 +17,7 @@ import type { AccountContext } from "./context.ts";
 import { publishedKeyOf } from "./vault.ts";
 
 interface AccountParts extends AccountContext {
-  readonly engines: { readList(): Promise<boolean>; refreshSoon(): void };
+  readonly engines: { readList(): Promise<boolean> };
 }
 
 export interface PartitionPlan {
@@ -74,25 +72,6 @@ export class PartitionPlans {
       isWaiting: false,
       fingerprint: `member|${owner}|${logName}`,
     };
-  }
-
-  /**
-   * Takes over the guest list that came with another device's copy of the workspace. The server could
-   * otherwise hold back the news of who was removed, and still deliver what was written since.
-   */
-  takeOverGuests(workspaceId: string, notes: Record<string, number> = {}): void {
-    const registry = this.#account.registry();
-    if (!registry?.entryOf(workspaceId)) return;
-    this.#guestsOf(workspaceId)?.merge(notes);
-    const { shared, ended, guests = {} } = registry.entryOf(workspaceId)!;
-    const now = mergedSharing({ id: workspaceId, shared, guests });
-    // Others may have written plugins in it, so the user is still asked before these run.
-    const hadOthers = !shared && !ended && logOf({ id: workspaceId, guests }) !== workspaceId;
-    const past: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
-    if (now?.status !== shared?.status || hadOthers) {
-      registry.setShared(workspaceId, now, hadOthers ? past : ended);
-    }
-    this.#account.engines.refreshSoon();
   }
 
   #guestsOf(workspaceId: string): GuestList | undefined {

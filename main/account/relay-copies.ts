@@ -164,9 +164,8 @@ export class RelayCopies {
     const workspaceId = this.#workspaces.get(transferId) ?? account.binding?.workspaceId;
 
     const checkSession = account.sessionCheck();
-    const content = await this.#payloadOf(workspaceId);
+    const payload = await this.#payloadOf(workspaceId);
     checkSession();
-    const payload = { ...content, list: account.engines.list() };
     const copy = protectSnapshot(payload, { kind: "vault" }, fromHex(session.vaultKeyHex));
     const sent = await serveSnapshotTransfer(
       {
@@ -245,7 +244,7 @@ export class RelayCopies {
     return { docs, upToSeq, workspaces: { copied, notCopied } };
   }
 
-  async #payloadOf(workspaceId: string | undefined): Promise<object> {
+  async #payloadOf(workspaceId: string | undefined): Promise<unknown> {
     const { engines, session } = this.#account;
     if (workspaceId === ALL_WORKSPACES_TRANSFER) {
       await this.#snapshots.catchUp();
@@ -259,7 +258,8 @@ export class RelayCopies {
         "This device is missing data of that workspace itself. Send it from another, or import a backup file here first.",
       );
     }
-    return { ...running.engine.snapshotPayload(session!.accountId), workspace: workspaceId };
+    const payload = running.engine.snapshotPayload(session!.accountId);
+    return { ...payload, workspace: workspaceId, list: engines.list() };
   }
 
   #has({ workspaceId }: RelayTransfer): boolean {

@@ -32,7 +32,7 @@ import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapsho
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import { mayOthersRead } from "./other-keys.ts";
-import { askBeforeRestoring, askBeforeTakingOver } from "./key-change.ts";
+import { askBeforeRestoring, askBeforeTakingOver, isOtherAddress } from "./key-change.ts";
 import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
@@ -118,8 +118,10 @@ export class Snapshots {
     return {
       v: 2,
       accountId,
+      email: session.email,
       createdAt: new Date(now()).toISOString(),
       registry: this.#account.registry()?.list() ?? [],
+      ...(!readable && { list: engines.list() }),
       workspaces: [
         ...running
           .filter(([, workspace]) => include(workspace))
@@ -188,7 +190,7 @@ export class Snapshots {
       if (isOfOther) body.upToSeq = 0;
       if (body.sharing) Object.assign(body.sharing, { registry: [], docKeys: [], docCols: [] });
     }
-    const { vaultKey: _, registry, ...documents } = content;
+    const { vaultKey: _, list: _list, registry, ...documents } = content;
     return { ...documents, isOfOther, registry: registry.map(withSharingOver) };
   }
 
@@ -199,7 +201,9 @@ export class Snapshots {
     const checkSession = account.sessionCheck();
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
-    if (content.isOfOther) await askBeforeTakingOver(account);
+    // The server could have led somebody else who uses this computer into the backup's account.
+    const isOfAnother = isOtherAddress(content.email, session.email);
+    if (content.isOfOther || isOfAnother) await askBeforeTakingOver(account);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
     if (!session.vaultKeyHex) await askBeforeRestoring(account, content.vaultKey);
     if (session.vaultKeyHex) {
@@ -455,7 +459,7 @@ export class Snapshots {
   }
 
   async #takeList(
-    { registry: entries }: SnapshotContent,
+    { registry: entries, list: news, vaultKey }: SnapshotContent,
     { isKeyNew, isKeyBack = false }: { isKeyNew: boolean; isKeyBack?: boolean },
   ): Promise<void> {
     const registry = this.#account.registry();
@@ -465,9 +469,11 @@ export class Snapshots {
     if (isKeyBack && list?.engine.status().lastError !== null) {
       throw new Error(LIST_NOT_READ);
     }
+    // The server could hold back the news of who has come or left.
+    const isSameKey = [undefined, this.#account.session?.vaultKeyHex].includes(vaultKey);
+    const listed = entries.flatMap(({ id }) => (registry?.get(id) ? id : []));
+    if (!isKeyNew && isSameKey) await this.#account.engines.takeList(news, listed);
     for (const entry of entries) {
-      // The server could hold back the news of who has left.
-      if (!isKeyNew) this.#account.plans.takeOverGuests(entry.id, entry.guests);
       const known = registry?.get(entry.id);
       if (addMissing) addMissing(entry);
       else if (!known) {

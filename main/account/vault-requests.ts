@@ -16,7 +16,7 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { notYet, throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
-import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
+import { askBeforeTakingKey, askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
 import { keyToStore } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
@@ -97,6 +97,7 @@ export class VaultKeyRequests {
     if (cameAnotherWay()) return;
     const { usedLast } = received;
     account.keyRequest = undefined;
+    await askBeforeTakingKey(account, received.email);
     const { credentials } = account.options;
     const key = await keyToStore(credentials, session!.accountId, before, received);
     account.usedLast = usedLast;

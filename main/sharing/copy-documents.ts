@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import { rulesOf } from "../../shared/document-types.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { parentIdOf } from "../../shared/notes-order.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
 
 export function copyDocuments(
@@ -18,8 +19,10 @@ export function copyDocuments(
   const folders = heads.filter(({ type }) => type === "folder");
   const children = new Map(folders.map(({ id }) => [id, [] as string[]]));
   const parents = new Map<string, string | undefined>();
-  for (const { id, data } of heads) {
-    const parent = children.has(String(data.parentId)) ? String(data.parentId) : undefined;
+  for (const head of heads) {
+    const { id } = head;
+    const parentId = parentIdOf(head);
+    const parent = parentId && children.has(parentId) ? parentId : undefined;
     parents.set(id, parent);
     if (parent) children.get(parent)!.push(id);
   }

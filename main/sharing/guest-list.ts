@@ -13,7 +13,6 @@ import { normalizeEmail } from "../../shared/sharing.ts";
 import type { WorkspaceSharing } from "../../shared/workspaces.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OutgoingInvite, RosterMember } from "../sync/client/sharing-calls.ts";
-import { joinedNote } from "../sync/merging/joined-data.ts";
 import { LISTED_COLLECTION } from "../sync/records/log-record.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
@@ -231,15 +230,6 @@ export class GuestList {
   lastEpoch(): number {
     const { epoch = 0 } = this.#shared ?? {};
     return Math.max(epoch, ...numbersIn(this.#workspaceKeys(), MADE));
-  }
-
-  /** Adds entries that another device of the account has. The server could hold back the list. */
-  merge(notes: Record<string, number>): void {
-    for (const [note, at] of Object.entries(notes)) {
-      const known = this.#notes[note];
-      const joined = joinedNote(note, known ?? at, at);
-      if (joined !== known) this.#registry.noteGuest(this.#workspaceId, note, joined);
-    }
   }
 
   /** This account is no longer in somebody else's workspace. */

@@ -275,7 +275,9 @@ test("a backup outlasts its account, if the user says that it is theirs", async 
   await transport.deleteAccount();
   const desk = await home.device("desk", { withKey: false });
   await desk.page.syncImportBackup(path, "open sesame");
-  expect(desk.shell.questions).toMatchObject([{ message: "Is this backup yours?" }]);
+  expect(desk.shell.questions).toMatchObject([
+    { message: expect.stringContaining("Restore it into the account of") },
+  ]);
   await expectEverything(desk);
   const second = await home.device("second", { withKey: false });
   await second.page.accountSetupVault();

@@ -3,7 +3,7 @@
 // because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";
-import { FOLDER_TYPE } from "../../../shared/notes-order.ts";
+import { FOLDER_TYPE, parentIdOf } from "../../../shared/notes-order.ts";
 import { seriesIdIn } from "../../../shared/todos.ts";
 import {
   canPush,
@@ -458,8 +458,8 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
   const ancestry = new Set([subject.id]);
   const outOf = new Set<string>();
   for (let current: Subject | undefined = subject; current;) {
-    const parentId: unknown = current.data.parentId;
-    if (typeof parentId !== "string" || ancestry.has(parentId) || isEnd(parentId)) break;
+    const parentId = parentIdOf(current);
+    if (!parentId || ancestry.has(parentId) || isEnd(parentId)) break;
     ancestry.add(parentId);
     // The folder was taken out, even if its new place isn't known here yet.
     for (const id of sharesWithout(engine, parentId)) outOf.add(id);

@@ -27,7 +27,7 @@ import { settled } from "../merging/crdt-merge.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import { decodeRecord, type CollectionRecord } from "./collection-keys.ts";
 import { EngineStore } from "./engine-store.ts";
-import { openRecord } from "../records/log-record.ts";
+import { openRecord, type ShareRule } from "../records/log-record.ts";
 import { SyncEngine } from "./sync-engine.ts";
 import type { SyncEngineOptions } from "./types.ts";
 
@@ -117,18 +117,21 @@ const aNote = (id: string, title: string, parentId?: string) => {
   return { id, type: "note", title, data: parentId ? { parentId } : {} };
 };
 
-async function aSharedFolder(role: "editor" | "viewer") {
+async function aSharedFolder(role: "editor" | "viewer", rule: ShareRule = RULE) {
   const ada = await join("ada");
   const ben = await join("ben");
   ada.store.create({ id: FOLDER, type: "folder", title: "Garden" });
   ada.store.create(aNote("in", "Beds", FOLDER));
   ada.store.create(aNote("private", "Diary"));
-  await ada.engine.ensureOwnedCollection("c", RULE);
+  await ada.engine.ensureOwnedCollection("c", rule);
   await sync(ada);
   await share(ada, ben, "ben", role);
   await sync(ben);
   return { ada, ben };
 }
+
+/** Ben has all to-dos with the tag "garden". */
+const aSharedTag = () => aSharedFolder("editor", { collectionId: "c", kind: "tag", tag: "garden" });
 
 const titles = ({ store }: Member) =>
   store
@@ -156,6 +159,15 @@ test("an editor sees what lies in the folder and nothing else, and edits travel 
   const third = await join("ada", ada.vaultKey);
   await sync(third);
   expect(third.store.get("in")?.title).toBe("Beds and paths");
+});
+
+test("only notes lie in folders: guests don't get a to-do or list into which somebody has written one", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  for (const type of ["todo", "list", "note"]) {
+    ada.store.create({ id: type, type, title: type, data: { parentId: FOLDER } });
+  }
+  await sync(ada, ben);
+  expect(titles(ben)).toEqual(["Beds", "Garden", "note"]);
 });
 
 test("a share brings nothing that runs or speaks to the assistant, and a job never comes at all", async () => {
@@ -879,15 +891,14 @@ test("what was written in a note while it was out stays private when its owner s
 });
 
 test("a new computer knows whose a to-do was before it hears of the share, and shows it to nobody", async () => {
-  const { ada, ben } = await aSharedFolder("editor");
+  const { ada, ben } = await aSharedTag();
   const cleo = await join("cleo");
   await ben.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
   await sync(ben);
   await share(ben, cleo, "cleo", "editor", "t");
-  const todo = { type: "todo", title: "Gift", tags: ["home"], data: { parentId: FOLDER } };
-  ada.store.create({ id: "todo", ...todo });
+  ada.store.create({ id: "todo", type: "todo", title: "Gift", tags: ["home", "garden"] });
   await sync(ada, ben);
-  ada.store.update("todo", { data: {} });
+  ada.store.update("todo", { tags: ["home"] });
   await sync(ada, ben);
   ben.store.update("todo", { body: "Secret" });
   await sync(ben);
@@ -1276,10 +1287,15 @@ test("a guest can't hide that a folder is shared, nor bring it back around a pri
 
 test.each([
   { deed: "making a to-do of a note", type: "note", tags: ["home"], change: { type: "todo" } },
-  { deed: "writing its tag in capitals", type: "todo", tags: [], change: { tags: ["Home"] } },
+  {
+    deed: "writing its tag in capitals",
+    type: "todo",
+    tags: ["garden"],
+    change: { tags: ["garden", "Home"] },
+  },
 ])("a guest can't bring a document into the share of a tag by $deed", async (way) => {
   const { type, tags, change } = way;
-  const { ada, ben } = await aSharedFolder("editor");
+  const { ada, ben } = await (type === "todo" ? aSharedTag() : aSharedFolder("editor"));
   await ada.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
   ada.store.create({ ...aNote("seeds", "Seeds", FOLDER), type, tags });
   await sync(ada, ben);
@@ -1390,13 +1406,9 @@ test("a note that a guest deleted after it was taken out lives on when it is put
 });
 
 test("the next to-do of a shared series, made by guest and owner alike, is one", async () => {
-  const { ada, ben } = await aSharedFolder("editor");
-  const chore = (id: string) => ({
-    id,
-    type: "todo",
-    title: "Water",
-    data: { parentId: FOLDER, seriesId: "s" },
-  });
+  const { ada, ben } = await aSharedTag();
+  const data = { seriesId: "s" };
+  const chore = (id: string) => ({ id, type: "todo", title: "Water", tags: ["garden"], data });
   ada.store.create(chore("s"));
   await sync(ada, ben);
   ben.store.create(chore("s:2027-01-02"));
@@ -1412,7 +1424,7 @@ test("the next to-do of a shared series, made by guest and owner alike, is one",
   await second.engine.refreshSharedCollections();
   await sync(second);
   ben.store.create(chore("s:2027-01-03"));
-  ada.store.update("s", { data: { seriesId: "s" } });
+  ada.store.update("s", { tags: [] });
   await sync(ada, ben, second);
   ben.store.update("s:2027-01-03", { body: "Only the roses" });
   await sync(ben, second, ada);
@@ -1424,14 +1436,13 @@ test.each([
   { name: "private if the skipped one was", isOut: true, shares: [] },
   { name: "shared if all earlier ones were", isOut: false, shares: ["c"] },
 ])("the next to-do of somebody else's series is $name", async ({ isOut, shares }) => {
-  const { ada, ben } = await aSharedFolder("editor");
-  const chore = (id: string) => {
-    return { id, type: "todo", title: "Water", data: { parentId: FOLDER, seriesId: "s" } };
-  };
+  const { ada, ben } = await aSharedTag();
+  const data = { seriesId: "s" };
+  const chore = (id: string) => ({ id, type: "todo", title: "Water", tags: ["garden"], data });
   for (const id of ["s", "s:2027-01-02", "s:2027-01-03"]) ada.store.create(chore(id));
   await sync(ada, ben);
   ada.store.delete("s:2027-01-02");
-  if (isOut) ada.store.update("s:2027-01-03", { data: { seriesId: "s" } });
+  if (isOut) ada.store.update("s:2027-01-03", { tags: [] });
   await sync(ada, ben);
   ben.store.transaction(() => {
     ben.store.create(chore("s:2027-01-04"));
@@ -1441,15 +1452,15 @@ test.each([
 });
 
 test("whoever took a repeating to-do out of their share doesn't get the next one by naming it first", async () => {
-  const { ada, ben } = await aSharedFolder("editor");
-  const chore = (id: string, title: string, parentId?: string) => {
-    return { id, type: "todo", title, data: { parentId, seriesId: "s" } };
+  const { ada, ben } = await aSharedTag();
+  const chore = (id: string, title: string, tags: string[] = []) => {
+    return { id, type: "todo", title, tags, data: { seriesId: "s" } };
   };
   const next = "s:2027-01-02";
-  ada.store.create(chore("s", "Water", FOLDER));
+  ada.store.create(chore("s", "Water", ["garden"]));
   await sync(ada, ben);
-  ada.store.update("s", chore("s", "Water"));
-  ada.store.create(chore("bait", "Bait", FOLDER));
+  ada.store.update("s", { tags: [] });
+  ada.store.create(chore("bait", "Bait", ["garden"]));
   await sync(ada, ben);
 
   const { transport } = ben;
@@ -1459,7 +1470,7 @@ test("whoever took a repeating to-do out of their share doesn't get the next one
     const isHeldBack = ({ kind, docId }: CollectionRecord) => kind === "change" && docId === next;
     return { ...page, changes: page.changes.filter(({ data }) => !isHeldBack(decodeRecord(data))) };
   };
-  ada.store.create(chore(next, "Planted", FOLDER));
+  ada.store.create(chore(next, "Planted", ["garden"]));
   await sync(ada, ben);
   ben.store.create(chore(next, "Secret"));
   await sync(ben, ada);
@@ -1484,18 +1495,19 @@ test("who had a note in one share cannot open what is written in its next", asyn
 });
 
 test("who had a to-do gets no later key of it from a computer that hasn't heard where it is now", async () => {
-  const { ada, ben } = await aSharedFolder("editor");
+  const { ada, ben } = await aSharedTag();
   const laptop = await join("ada", ada.vaultKey);
   await ada.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
-  ada.store.create({ ...aNote("todo", "Present", FOLDER), type: "todo", tags: ["home"] });
+  ada.store.create({ id: "todo", type: "todo", title: "Present", tags: ["home", "garden"] });
   await sync(ada, laptop, ben);
   ada.store.update("todo", { title: "Presents" });
-  laptop.store.update("todo", { data: {} });
+  laptop.store.update("todo", { tags: ["home"] });
   await laptop.engine.syncNow();
   await sync(ada, laptop);
   ada.store.update("todo", { body: "Secret" });
   await sync(ada, laptop, ben);
-  expect(laptop.store.get("todo")).toMatchObject({ title: "Presents", body: "Secret", data: {} });
+  const todo = { title: "Presents", body: "Secret", tags: ["home"] };
+  expect(laptop.store.get("todo")).toMatchObject(todo);
   expect(ben.database.column("SELECT gen FROM doc_keys WHERE doc_id = 'todo'")).toEqual([1]);
 });
 
@@ -1696,7 +1708,7 @@ test("who knows the id of a note and shares another under it neither reads nor w
     ben.store.create({ ...aNote(id, "Planted", FOLDER), body: "Planted" });
   }
   const ofSeries = { parentId: FOLDER, seriesId: "water" };
-  ben.store.create({ ...aNote("bait", "Bait"), type: "todo", data: ofSeries });
+  ben.store.create({ ...aNote("bait", "Bait"), data: ofSeries });
   await ben.engine.ensureOwnedCollection("c", RULE);
   await sync(ben);
   const desk = await join("ada", laptop.vaultKey);

@@ -88,7 +88,7 @@ export function writeToStore(
 function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
   const { store } = engine;
   const { deleted, type, createdAt, updatedAt, ...rest } = shape;
-  const fields = { ...rest, data: outOfOwnFolder(engine, docId, rest.data) };
+  const fields = { ...rest, data: outOfOwnFolder(engine, docId, shape) };
   const known = store.get(docId);
   // Documents such as jobs cause actions on this device, so other devices can't write them.
   if (engine.isExcluded(known ?? { type })) return undefined;
@@ -110,8 +110,9 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
  * Others could name one of the user's folders as the place of their note. It would look private there,
  * so it goes to the top level. Only what is shared by itself may be anywhere, as a sign shows that.
  */
-function outOfOwnFolder(engine: EngineContext, docId: string, data: DocumentData): DocumentData {
-  const parentId = parentIdOf({ data });
+function outOfOwnFolder(engine: EngineContext, docId: string, shape: CrdtDocShape): DocumentData {
+  const { data } = shape;
+  const parentId = parentIdOf(shape);
   if (parentId === undefined) return data;
   const shares = sharesStillWith(engine, docId);
   if (shares.length === 0 || !isHeldAsOwn(engine, parentId)) return data;

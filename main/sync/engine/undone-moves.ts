@@ -38,7 +38,7 @@ export function openCircle(
   { type, data }: CrdtDocShape,
 ): MovedBack | undefined {
   const { database, store } = engine;
-  const parentId = type === FOLDER_TYPE ? parentIdOf({ data }) : undefined;
+  const parentId = type === FOLDER_TYPE ? parentIdOf({ type, data }) : undefined;
   const circle = parentId === undefined ? [] : pathFrom(engine, parentId);
   if (!circle.includes(docId)) return undefined;
   const living = circle.filter((id) => !database.isDeleted(id)).sort();

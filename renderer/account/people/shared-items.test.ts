@@ -8,7 +8,8 @@ test("what a guest keeps after a fresh start is theirs alone, whoever else still
     role: "editor",
     status: "accepted",
   }));
-  const folder = { id: "folder", data: { share: { collectionId: "recipes", people } } };
+  const share = { collectionId: "recipes", people };
+  const folder = { id: "folder", type: "folder", data: { share } };
   const isMarked = (email: string, received: string[]) => {
     const documents = { folder: "in" } as const;
     const shares = received.map((collectionId) => {
@@ -23,11 +24,12 @@ test("what a guest keeps after a fresh start is theirs alone, whoever else still
 });
 
 test("a reader stays one in a part that its owner shares with others as well", () => {
-  const cakes = { id: "cakes", data: { parentId: "recipes", share: { collectionId: "for-cleo" } } };
+  const share = { collectionId: "for-cleo" };
+  const cakes = { id: "cakes", type: "folder", data: { parentId: "recipes", share } };
   const documents = { recipes: "in", cakes: "in" } as const;
   const asReader = { collectionId: "for-ben", role: "viewer", documents } as const;
   const folders = new Map([["cakes", cakes]]);
-  const own = { id: "own", data: { parentId: "cakes" } };
+  const own = { id: "own", type: "note", data: { parentId: "cakes" } };
   expect([cakes, own].map((item) => isViewOnly(item, folders, [asReader]))).toEqual([true, true]);
   const asEditor = { ...asReader, collectionId: "for-both", role: "editor" } as const;
   expect(isViewOnly(cakes, folders, [asReader, asEditor])).toBe(false);
@@ -37,7 +39,7 @@ test("a reader stays one in a part that its owner shares with others as well", (
 
 test("an owner can't hide that a folder is shared", () => {
   const share = { collectionId: "x", people: [] };
-  const folder = { id: "folder", data: { share } };
+  const folder = { id: "folder", type: "folder", data: { share } };
   const documents = { folder: "in" } as const;
   const received = [{ collectionId: "money", role: "editor", documents } as const];
   expect(hasShareIndicator(folder, new Map(), received, "ben@home.example")).toBe(true);

@@ -11,7 +11,7 @@ import {
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { useAccountStatus } from "../use-account-status.ts";
 
-type Item = Pick<Document, "id" | "data">;
+type Item = Pick<Document, "id" | "type" | "data">;
 export type FoldersById = ReadonlyMap<string, Item>;
 
 const NONE: readonly never[] = [];
