@@ -117,6 +117,11 @@ export async function adoptKeptVaultKey(
     const { confirmed } = (await readKeptVaultKeys(credentials))[session.accountId] ?? {};
     const isOthers = confirmed && confirmed !== session.email;
     if (isOthers && !(await areOwnNotes(account.options, session.email, confirmed))) return false;
+    // The server may have given the account several ids, and could go back to one with an earlier key.
+    for (const id of session.earlierAccounts ?? []) {
+      const other = await keptVaultKeysOf(credentials, id);
+      if (other.keys[0] !== keys[0] && (other.since ?? 0) > (since ?? 0)) return false;
+    }
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
     if (!latest) return false;

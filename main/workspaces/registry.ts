@@ -203,9 +203,10 @@ export class WorkspaceManager {
 
   setApart(id: string): void {
     const meta = this.get(id);
-    const waiting = readdirSync(dirname(this.pendingDb(id))).filter((name) =>
-      name.startsWith(`${id}.db`),
-    );
+    const folder = join(this.#root, PENDING_FOLDER);
+    // It isn't made here, since it is also the sign that workspaces were opened (`wasOpenHere`).
+    const names = existsSync(folder) ? readdirSync(folder) : [];
+    const waiting = names.filter((name) => name.startsWith(`${id}.db`));
     const hasFiles = existsSync(join(this.dirFor(id), "documents.db"));
     if (!meta || !(hasFiles || waiting.length)) return;
     const apart = withOwnId(meta, randomUUID());
@@ -217,7 +218,6 @@ export class WorkspaceManager {
     }
     // What came while it was locked goes along, since others can read what now has the old id.
     for (const name of waiting) {
-      const folder = dirname(this.#pendingFile(id));
       renameSync(join(folder, name), join(folder, name.replace(id, apart.id)));
     }
     if (this.getActiveId() === id) this.setActive(apart.id);
