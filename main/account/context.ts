@@ -104,7 +104,6 @@ export abstract class AccountContext {
     } finally {
       this.#copiesUnderWay--;
       this.changed();
-      this.syncSoon();
     }
   }
 

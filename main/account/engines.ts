@@ -289,7 +289,7 @@ export class PartitionEngines {
         noteEnd: (collectionId) => this.#guestsOf(workspaceId)?.noteEnd(collectionId),
         hasEnded: (collectionId) => this.#guestsOf(workspaceId)?.hasEnded(collectionId),
         senderOf: (collectionId) => this.#guestsOf(workspaceId)?.senderOf(collectionId),
-        awaitsCopy: () => this.#account.bootstrapPending,
+        overInvites: (collectionId) => this.#guestsOf(workspaceId)?.overInvites(collectionId) ?? [],
         ownerKey: (...answer) => this.#guestsOf(workspaceId)?.firstCollectionKey(...answer),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,

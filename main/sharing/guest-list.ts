@@ -64,6 +64,13 @@ export class GuestList {
     return new Map(invitations.map(([, , email = "", id = ""]) => [id, email]));
   }
 
+  /** All invites to the collection, if none of them lets anybody in any more. */
+  overInvites(collectionId: string): string[] {
+    const known = [...this.addresses(collectionId)];
+    const isUsed = known.some(([id, targetEmail]) => this.has({ id, targetEmail }, collectionId));
+    return isUsed ? [] : known.map(([id]) => id);
+  }
+
   #invitedAt(email: string, collectionId?: string): number {
     const invitations = this.#invitations(email, collectionId);
     return Math.max(0, ...invitations.map((note) => this.#timeOf(note)));

@@ -424,7 +424,11 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
   const { collectionId, ckWrap, rule, madeAt } = record;
   database.transaction(() => {
     const before = collectionRow(engine, collectionId);
-    if (!before) return ingestCkRecord(engine, record);
+    if (!before) {
+      ingestCkRecord(engine, record);
+      // The list of workspaces may already say that the sharing is over.
+      return followEnd(engine, collectionId, engine.options.overInvites?.(collectionId));
+    }
     const isOther = Buffer.compare(
       loadCk(engine, collectionId),
       unwrapDocumentKey(ckWrap, engine.vaultKey),

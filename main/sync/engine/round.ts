@@ -40,7 +40,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await reemitIfDue(engine);
   await refillGapIfDue(engine);
   await scopeSharedOnce(engine);
-  refused.push(await readShares(engine));
+  refused.push(await pullCollections(engine));
   await renewLateKeys(engine);
   if (engine.isLogRead && engine.unknown.size > 0) await captureUnknown(engine);
   // The changes may have moved folders, and without an edit here, the next sync may be far away.
@@ -72,12 +72,8 @@ async function push(engine: EngineContext): Promise<Error | undefined> {
 async function readAll(engine: EngineContext): Promise<void> {
   await pull(engine);
   // The account's own log is read first, because it says which documents belong to a share.
-  if (engine.isLogRead) await readShares(engine);
+  if (engine.isLogRead) await pullCollections(engine);
   await followFolders(engine);
-}
-
-async function readShares(engine: EngineContext): Promise<Error | undefined> {
-  return engine.options.awaitsCopy?.() ? undefined : pullCollections(engine);
 }
 
 /** When a rebuilt store is complete again, a missing document counts as deleted. */

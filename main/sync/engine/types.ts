@@ -62,8 +62,8 @@ export interface SyncEngineOptions {
   hasEnded?: (collectionId: string) => boolean | undefined;
   /** The address from which the share's invite came. */
   senderOf?: (collectionId: string) => string | undefined;
-  /** The first copy is on its way, which says what is private again. What others write waits for it. */
-  awaitsCopy?: () => boolean;
+  /** All invites to one of the account's own collections, if nobody can use any of them any more. */
+  overInvites?: (collectionId: string) => string[];
   /** The collection owner's public key that a device of this account has seen first. */
   ownerKey?: (collectionId: string, named: string) => string | undefined;
   /** Deleted accounts of the same user, whose documents now belong to this account. */
