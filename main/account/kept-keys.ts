@@ -75,12 +75,9 @@ export async function keyToStore(
 ): Promise<SessionKey> {
   const { since = 0 } = await keptVaultKeysOf(store, accountId);
   if (own && (own === vaultKeyHex || keySince < since)) throw new Error(NO_NEWER_KEY);
-  return {
-    vaultKeyHex,
-    keySince: Math.max(keySince, since),
-    apart: shared,
-    list: list as SnapshotPayload,
-  };
+  // With a time that is still to come, an earlier key here would count as newer until then.
+  const from = Math.min(Math.max(keySince, since), Date.now());
+  return { vaultKeyHex, keySince: from, apart: shared, list: list as SnapshotPayload };
 }
 
 /**

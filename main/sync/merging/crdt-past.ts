@@ -43,8 +43,18 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
  */
 export function safeType(saved: Uint8Array, type: string, wasShared = false): string {
   const { runs, isPrivate, isSharedSingly } = rulesOf(type);
-  if (isSharedSingly || (!runs && !isPrivate && !wasShared)) return type;
+  if (!runs && !isPrivate && !wasShared) return type;
+  // Computers that already have the document keep its type, so a new one takes the first.
+  if (isSharedSingly) return firstType(saved) || type;
   return everyPast(saved, "type").find((one) => one !== type) ?? type;
+}
+
+function firstType(saved: Uint8Array): string {
+  const state = Automerge.load<CrdtFields>(saved);
+  const [first] = Automerge.getChangesMetaSince(state, []);
+  const type = first ? textOf(Automerge.view(state, [first.hash]).type) : "";
+  Automerge.free(state);
+  return type;
 }
 
 /** What a field has been in each version. Whoever gets the history can read all of them. */
