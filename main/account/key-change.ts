@@ -60,12 +60,19 @@ async function otherDeviceWarning(account: AccountContext): Promise<string> {
 export const mayHaveArrived = (failure: string) =>
   `${failure} The key may have arrived all the same. If that computer isn’t to have it, sign out there and forget the key.`;
 
-/** Without a key in the backup, the account gets a new one, which only matters for sharing. */
-export async function askBeforeRestoring(account: AccountContext, backedUp?: string) {
+/**
+ * Without a key in the backup, the account gets a new one, which only matters for sharing. Returns
+ * whether the key takes the place of another one.
+ */
+export async function askBeforeRestoring(
+  account: AccountContext,
+  backedUp?: string,
+): Promise<boolean> {
   const isOther = await hasOtherKey(account, backedUp);
   if (isOther && (backedUp || (await isSharing(account.requireTransport())))) {
     await ask(account, RESTORE);
   }
+  return isOther;
 }
 
 /** The server could have led somebody else who uses this computer into the account of the sender. */

@@ -205,7 +205,8 @@ export class Snapshots {
     const isOfAnother = isOtherAddress(content.email, session.email);
     if (content.isOfOther || isOfAnother) await askBeforeTakingOver(account);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
-    if (!session.vaultKeyHex) await askBeforeRestoring(account, content.vaultKey);
+    const isOtherKey =
+      !session.vaultKeyHex && (await askBeforeRestoring(account, content.vaultKey));
     if (session.vaultKeyHex) {
       if (!(await account.boundWorkspace())) throw new Error(NOT_READY_TO_IMPORT);
       const restored = await this.#withFreeIds(content);
@@ -223,7 +224,9 @@ export class Snapshots {
     // The key is stored only at the end, or the account would look empty after an interruption.
     const isKeyNew = content.vaultKey === undefined;
     const apart = isKeyNew ? undefined : content.registry.map(({ id }) => id);
-    const giveKeyUp = tryKey(session, vaultKeyHex, { isNew: isKeyNew, apart });
+    // The server could name a stolen key as the account's. Only one that replaces another counts as new.
+    const keySince = isKeyNew || isOtherKey ? account.now() : 0;
+    const giveKeyUp = tryKey(session, { vaultKeyHex, keySince, apart }, isKeyNew);
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
     account.restoring = "list";

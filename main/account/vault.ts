@@ -70,12 +70,8 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
 }
 
 /** The key is stored only when its backup is installed. Returns the function that removes it. */
-export function tryKey(
-  session: AccountSession,
-  vaultKeyHex: string,
-  { isNew, apart }: { isNew: boolean; apart?: string[] },
-): () => void {
-  Object.assign(session, { vaultKeyHex, keySince: Date.now(), apart });
+export function tryKey(session: AccountSession, key: SessionKey, isNew: boolean): () => void {
+  Object.assign(session, key);
   if (isNew) session.isKeyNew = true;
   session.replacesKey = true;
   return () => {
