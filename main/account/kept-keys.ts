@@ -17,10 +17,12 @@ const NO_NEWER_KEY =
 interface KnownKeys extends KeyList {
   /** The address that has signed in here. After a link, there is none. */
   confirmed?: string;
+  /** The address that a link has brought. Somebody else's computer could have sent any. */
+  label?: string | null;
 }
 
-/** The keys of each account by its id. The label is the address that the server has named. */
-export type KeptVaultKeys = Record<string, KnownKeys & { label: string | null; server?: string }>;
+/** The keys of each account by its id. */
+export type KeptVaultKeys = Record<string, KnownKeys & { server?: string }>;
 
 /** Reads also the lists that were set aside while the keychain was locked. */
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
@@ -51,7 +53,7 @@ export async function keptVaultKeysOf(
     const { accountId: id, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
     if (id !== accountId) return [];
     const confirmed = (emailDoor && email) ?? undefined;
-    return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since: keySince, confirmed }];
+    return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since: keySince, confirmed, label: email }];
   });
   const found: KnownKeys[] = [...own, ...kept, { keys: legacy ? [legacy] : [] }, ...restored];
   // A clock that was ahead would make its key the newest for years.
@@ -59,7 +61,8 @@ export async function keptVaultKeysOf(
   found.sort((one, other) => (other.since ?? 0) - (one.since ?? 0));
   const keys = [...new Set(found.flatMap((list) => list.keys))];
   const confirmed = found.find((list) => list.confirmed)?.confirmed;
-  return { keys, since: found[0]?.since, confirmed };
+  const label = found.find((list) => list.label)?.label;
+  return { keys, since: found[0]?.since, confirmed, label };
 }
 
 /**
@@ -102,11 +105,7 @@ export async function claimNotesHere(
   const hasFiles = owner !== undefined;
   const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
     ([id, { label, server = here }]) =>
-      id !== accountId &&
-      ownerOf(id) !== undefined &&
-      label !== null &&
-      label === email &&
-      server === here,
+      id !== accountId && ownerOf(id) !== undefined && label && label === email && server === here,
   );
   // The server may have named this address for somebody else who had joined here by a link.
   const confirmed = named.filter(([, list]) => list.confirmed === email);
@@ -119,17 +118,21 @@ export async function claimNotesHere(
   const isProven = ({ keys: [latest], confirmed }: KnownKeys) =>
     vaultKeyHex ? latest === vaultKeyHex : confirmed !== undefined && confirmed === email;
   // Each writer is asked about: the user may have used this device, and somebody else, too.
-  const writers = new Set(found.filter((list) => !isProven(list)).map((list) => list.confirmed));
+  const writers = new Set(found.filter((list) => !isProven(list)).map(writerOf));
   for (const writer of writers) {
     if (!(await areOwnNotes({ confirm }, email, writer))) throw new Error(KEY_CHANGE_CANCELLED);
   }
   return earlier.map(([id]) => id);
 }
 
+export function writerOf({ confirmed, label }: KnownKeys): string {
+  return confirmed ?? `somebody who has signed out${label ? `, as ${label}` : ""}`;
+}
+
 export async function areOwnNotes(
   { confirm }: Pick<AccountManagerOptions, "confirm">,
   email: string | null,
-  writer = "somebody who has signed out",
+  writer: string,
 ): Promise<boolean> {
   const question = {
     title: "Are the notes on this computer yours?",

@@ -9,7 +9,13 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { areOwnNotes, keepVaultKeys, keptVaultKeysOf, readKeptVaultKeys } from "./kept-keys.ts";
+import {
+  areOwnNotes,
+  keepVaultKeys,
+  keptVaultKeysOf,
+  readKeptVaultKeys,
+  writerOf,
+} from "./kept-keys.ts";
 import type { AccountSession, SessionKey } from "./types.ts";
 
 /** Whether the key was made on this device. Then no log contains anything older with it. */
@@ -110,9 +116,11 @@ export async function adoptKeptVaultKey(
     const { keys, since } = await keptVaultKeysOf(credentials, session.accountId);
     // The server could name the account of somebody else who has used this computer. At the sign-in,
     // a locked keychain may have hidden whose it is.
-    const { confirmed } = (await readKeptVaultKeys(credentials))[session.accountId] ?? {};
-    const isOthers = confirmed && confirmed !== session.email;
-    if (isOthers && !(await areOwnNotes(account.options, session.email, confirmed))) return false;
+    const kept = (await readKeptVaultKeys(credentials))[session.accountId] ?? { keys: [] };
+    const address = kept.confirmed ?? kept.label;
+    const isOthers = address && address !== session.email;
+    if (isOthers && !(await areOwnNotes(account.options, session.email, writerOf(kept))))
+      return false;
     // The server may have given the account several ids, and could go back to one with an earlier key.
     for (const id of session.earlierAccounts ?? []) {
       const other = await keptVaultKeysOf(credentials, id);
