@@ -3,7 +3,7 @@
 
 import { useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
-import { accountAndKey } from "../../shared/account.ts";
+import { placeOf } from "../../shared/account.ts";
 import { onLeaving } from "./leaving.ts";
 import { createStore } from "./store.ts";
 
@@ -32,7 +32,7 @@ export async function readFormDrafts(): Promise<void> {
   if (opened !== workspace) return;
   kept = stored;
   workspaceId = activeId;
-  fullId = `${accountAndKey(account)} ${activeId}`;
+  fullId = placeOf(account, activeId);
   const earlier = unsent.get(fullId) ?? stored;
   unsent.delete(fullId);
   store.set((typed) => (Object.keys(typed).length ? { ...earlier, ...typed } : earlier));

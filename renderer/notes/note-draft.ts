@@ -15,7 +15,7 @@ import type {
   DocumentEdit,
   DocumentInput,
 } from "../../shared/documents.ts";
-import { accountAndKey } from "../../shared/account.ts";
+import { placeOf } from "../../shared/account.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { onLeaving } from "../lib/leaving.ts";
@@ -74,21 +74,21 @@ export interface NoteAccess {
   /** Undefined if the note no longer exists. */
   read(id: string): Promise<Document | undefined>;
   /** Saves the note and returns it as it is then stored. */
-  write(id: string, edit: DocumentEdit): Promise<Document>;
+  write(id: string, edit: DocumentEdit, workspace?: string): Promise<Document>;
   restore(note: DocumentInput): Promise<Document>;
   delete(id: string): Promise<unknown>;
-  /** The open workspace. A deleted note must not be restored in another one. */
-  workspace(): Promise<string | null>;
+  /** The open workspace. Another one can have a note of the same id. */
+  workspace(): Promise<string>;
 }
 
 const bridgeAccess: NoteAccess = {
   read: async (id) => (await assistant.docsList({ type: "note", ids: [id] }))[0],
-  write: (id, edit) => assistant.docsUpdate(id, edit),
+  write: (id, edit, workspace) => assistant.docsUpdate(id, edit, workspace),
   restore: (note) => assistant.docsCreate(note),
   delete: (id) => assistant.docsDelete(id),
   async workspace() {
     const { activeId } = await assistant.workspaceState();
-    return activeId && `${accountAndKey(await assistant.accountStatus())} ${activeId}`;
+    return placeOf(await assistant.accountStatus(), activeId);
   },
 };
 
@@ -96,17 +96,17 @@ const bridgeAccess: NoteAccess = {
 const places = new Map<string, { place: Place; body: string }>();
 
 /** All notes with unsaved edits, including those that are no longer open. */
-const unsaved = new Map<string, NoteDraft>();
+const unsaved = new Set<NoteDraft>();
 
 /** The notes that the host couldn't save. */
 export const notStored: Store<readonly NoteDraft[]> = createStore<readonly NoteDraft[]>([]);
 
 export async function saveDrafts(): Promise<void> {
-  await Promise.all([...unsaved.values()].map((draft) => draft.save()));
+  await Promise.all([...unsaved].map((draft) => draft.save()));
 }
 
 onLeaving(() => {
-  for (const draft of unsaved.values()) draft.sendNow();
+  for (const draft of unsaved) draft.sendNow();
 });
 
 // If something couldn't be saved, perhaps because the disk is full, it would be lost with the
@@ -125,7 +125,7 @@ export function newDraft(create: (note: DocumentInput) => Promise<unknown>): Not
 
 /** Opens a stored note by its id, or the one that was edited last. Undefined if there is none. */
 export async function readDraft(id?: string | null): Promise<NoteDraft | undefined> {
-  const known = id ? unsaved.get(id) : undefined;
+  const known = id ? await unsavedDraft(id) : undefined;
   if (known) {
     // Updated first, because changes that arrive later would count as a step for undo. If a long
     // text is still being saved, this doesn't wait.
@@ -133,7 +133,12 @@ export async function readDraft(id?: string | null): Promise<NoteDraft | undefin
     return known;
   }
   const [note] = await assistant.docsList({ type: "note", ...(id ? { ids: [id] } : { limit: 1 }) });
-  return note && (unsaved.get(note.id) ?? new NoteDraft(note));
+  return note && ((await unsavedDraft(note.id)) ?? new NoteDraft(note));
+}
+
+async function unsavedDraft(id: string): Promise<NoteDraft | undefined> {
+  for (const draft of unsaved) if (draft.id === id && (await draft.isOpen())) return draft;
+  return undefined;
 }
 
 export class NoteDraft {
@@ -154,7 +159,8 @@ export class NoteDraft {
   #bodyInEditor = false;
   #deleted = false;
   /** Where the note was opened. By the first edit, another workspace may already be opening. */
-  readonly #workspace: Promise<string | null>;
+  readonly #workspace: Promise<string | undefined>;
+  #workspaceName: string | undefined;
   #edits = 0;
   #turn: Promise<unknown>;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -166,7 +172,10 @@ export class NoteDraft {
     this.#turn = Promise.allSettled([made]);
     this.id = note.id;
     this.#access = access;
-    this.#workspace = access.workspace().catch(() => null);
+    this.#workspace = access.workspace().then(
+      (name) => (this.#workspaceName = name),
+      () => undefined,
+    );
     this.#stored = note;
     this.#base = this.#textOf(note);
     this.state = createStore<DraftState>({
@@ -288,7 +297,7 @@ export class NoteDraft {
         return true;
       } catch (failure) {
         // Somebody else may have signed in since. They shouldn't read of this note.
-        const error = (await this.#isOpen()) ? errorText(failure) : null;
+        const error = (await this.isOpen()) ? errorText(failure) : null;
         this.#set({ saving: false, error });
         this.#saveIn(RETRY_MS);
         return false;
@@ -306,7 +315,8 @@ export class NoteDraft {
   sendNow(): void {
     this.readBody();
     const edit = this.#edit();
-    if (Object.keys(edit).length) this.#access.write(this.id, edit).catch(() => {});
+    if (Object.keys(edit).length)
+      this.#access.write(this.id, edit, this.#workspaceName).catch(() => {});
   }
 
   delete(): Promise<void> {
@@ -330,7 +340,7 @@ export class NoteDraft {
       try {
         this.#base = written;
         this.isOnItsWay = true;
-        stored = await this.#access.write(this.id, edit);
+        stored = await this.#access.write(this.id, edit, await this.#workspace);
         this.#lastSaveMs = Date.now() - startedAt;
       } catch (failure) {
         this.#base = this.#textOf(this.#stored);
@@ -365,12 +375,12 @@ export class NoteDraft {
     return { title, body: this.addresses.shorten(body) };
   }
 
-  async #isOpen(): Promise<boolean> {
+  async isOpen(): Promise<boolean> {
     return (await this.#access.workspace()) === (await this.#workspace);
   }
 
   async #isGone(): Promise<boolean> {
-    return (await this.#isOpen()) && !(await this.#access.read(this.id));
+    return (await this.isOpen()) && !(await this.#access.read(this.id));
   }
 
   /** `base` is the version from which the stored text and the one here have started. */
@@ -417,7 +427,7 @@ export class NoteDraft {
   }
 
   #markSaved(): void {
-    unsaved.delete(this.id);
+    unsaved.delete(this);
     this.#set({ dirty: false, error: null });
   }
 
@@ -425,7 +435,7 @@ export class NoteDraft {
     if (this.#deleted) return;
     this.#edits++;
     this.#set(change);
-    unsaved.set(this.id, this);
+    unsaved.add(this);
     this.#saveSoon();
   }
 

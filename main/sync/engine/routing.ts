@@ -28,6 +28,7 @@ import {
   release,
   type NewState,
 } from "../merging/crdt-document.ts";
+import { firstTypes } from "../merging/crdt-past.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
 import { emitPersonal, isPast, movesOf } from "./partition-outbox.ts";
@@ -446,8 +447,10 @@ export function subjectOf({ database, store }: EngineContext, docId: string): Su
   if (!saved) return store.get(docId);
   const state = loadCrdtDoc(saved.state);
   const { type, tags, data } = fromCrdtDoc(state);
+  // Of what has begun as two things, each computer may show another one. So it is in no share.
+  const isOneThing = new Set(firstTypes(state)).size < 2;
   release(state);
-  return { id: docId, type, tags, data };
+  return { id: docId, type: isOneThing ? type : "", tags, data };
 }
 
 /** The collections whose rules match a document or one of the folders around it. */

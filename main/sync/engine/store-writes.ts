@@ -21,7 +21,7 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "../merging/crdt-shape.ts";
-import { isHeldAsOwn, sharesStillWith } from "./routing.ts";
+import { isFromOthers, isHeldAsOwn, sharesStillWith } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -101,7 +101,10 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
-  const safe = safeType(engine.database.readState(docId)!.state, type, wasShared(engine, docId));
+  const safe = safeType(engine.database.readState(docId)!.state, type, {
+    wasShared: wasShared(engine, docId),
+    isFromOthers: isFromOthers(engine, docId),
+  });
   const times = { createdAt, updatedAt: updatedAt || createdAt };
   return store.create({ id: docId, type: safe, ...fields, ...times });
 }

@@ -70,7 +70,15 @@ export function mergeChanges(
   const take = (some: Uint8Array[]) => {
     document.applyChanges(some);
     const type = typeIn(document);
-    if (type === "" || type === typeBefore || mayCreate(writer, type)) return;
+    // Others can't make anything else of a document, not even with a second beginning: a new computer
+    // would take the one that the server shows it first.
+    const beginsAsOther = (hash: string) =>
+      document.getChangeMetaByHash(hash)?.deps.length === 0 &&
+      typeIn(document, [hash]) !== typeBefore;
+    const isKnown = writer !== undefined && typeBefore !== "";
+    const isOther = isKnown && some.map(hashOf).some(beginsAsOther);
+    const isAllowed = isKnown ? type === typeBefore && !isOther : mayCreate(writer, type);
+    if (type === "" || isAllowed) return;
     throw new Error(`a change may not make it a ${type}`);
   };
   const openAgain = (bytes: Uint8Array | undefined) => {
@@ -153,9 +161,9 @@ function stateOf(saved: Uint8Array | undefined): CrdtDocument {
   return state;
 }
 
-function typeIn(document: Backend): string {
-  const [kind, value] = document.getWithType("/", "type") ?? [];
-  return kind === "text" ? document.text(value) : textOf(value);
+function typeIn(document: Backend, heads?: Heads): string {
+  const [kind, value] = document.getWithType("/", "type", heads) ?? [];
+  return kind === "text" ? document.text(value, heads) : textOf(value);
 }
 
 /** Only one writer has to store the merged content. If none does, merging only takes longer. */
