@@ -87,7 +87,14 @@ function preferenceScore(document: Document, preference: CalendarPreference): nu
   const calendarId = filled(document.data.calendarId);
   const writable =
     writableTargets !== undefined && canWriteCalendarEvent(writableTargets, document.data);
-  const score = writable ? 50 : 0;
+  // Somebody who was once in the workspace can have left a copy that leads to another event.
+  const isOwn = writableTargets?.some(
+    (target) =>
+      target.sourceKey &&
+      target.serverId === serverId &&
+      target.sourceKey === document.data.sourceKey,
+  );
+  const score = (writable ? 50 : 0) + (isOwn ? 400 : 0);
 
   if (defaultHome?.kind !== "mcp" || defaultHome.serverId !== serverId) return score;
   if (defaultHome.calendarId === (calendarId ?? STAND_IN)) return score + 300;

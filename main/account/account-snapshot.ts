@@ -194,9 +194,12 @@ function workspaceOf(entry: unknown): SyncedWorkspace {
   return documentToWorkspace({ id: entry.id, title: entry.name, data: entry, createdAt: "" });
 }
 
-/** Ids become file names, and one id is reserved for the list of workspaces. */
+/**
+ * Ids become file names, and one id is reserved for the list of workspaces. With a number at its end,
+ * it could be the name of another workspace's log (`logOf`).
+ */
 function isWorkspaceId(id: unknown): id is string {
-  return isSafeId(id) && id !== REGISTRY_WORKSPACE;
+  return isSafeId(id) && id !== REGISTRY_WORKSPACE && !/_\d+$/.test(id);
 }
 
 function malformed(): SnapshotError {

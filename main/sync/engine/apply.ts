@@ -2,6 +2,7 @@
 // collection or from a copy. Records that can't be decrypted are skipped. If this device can't
 // write, the whole step fails and its caller has to read the changes again.
 
+import { rulesOf } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn, turnsEvery } from "../../lib/async.ts";
 import type { StoredBytes } from "../../store/long-values.ts";
@@ -104,6 +105,9 @@ export async function ingestChanges(
     }
     if (record?.kind === "change") {
       if (isRefused(engine, record)) continue;
+      // Whoever knows the id of a memory could write in it.
+      const { type = "" } = engine.store.get(record.docId) ?? {};
+      if (keyEpoch !== undefined && !record.isPrivate && rulesOf(type).isPrivate) continue;
       const isOfPast = engine.isShared && record.isPrivate && record.isPast;
       engine.reading.inNewLog?.add(isOfPast ? record.docId : hashOf(record.change));
       const found = isOfPast ? past : documents;

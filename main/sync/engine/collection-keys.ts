@@ -426,8 +426,10 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
     const before = collectionRow(engine, collectionId);
     if (!before) {
       ingestCkRecord(engine, record);
-      // The list of workspaces may already say that the sharing is over.
-      return followEnd(engine, collectionId, engine.options.overInvites?.(collectionId));
+      // The list of workspaces may already say that the sharing is over, or what was read earlier.
+      const heard = JSON.parse(database.getMeta(`over:${collectionId}`) ?? "[]") as string[];
+      const listed = engine.options.overInvites?.(collectionId) ?? [];
+      return followEnd(engine, collectionId, [...heard, ...listed]);
     }
     const isOther = Buffer.compare(
       loadCk(engine, collectionId),
@@ -470,6 +472,7 @@ export function endedShares(engine: EngineContext): Record<string, string[]> | u
 export function followEnd(engine: EngineContext, collectionId: string, over: string[] = []): void {
   const row = collectionRow(engine, collectionId);
   const here = row && ruleOf(row);
+  if (!row) engine.database.setMeta(`over:${collectionId}`, JSON.stringify(over));
   if (!here || !hasMissedEnd(here, over)) return;
   const before = here.kind === "ended" ? here.before : here;
   const known = [...new Set([...(here.over ?? []), ...over])];

@@ -60,6 +60,8 @@ export const MARKS = {
   "colgrants:": "key",
   /** When its key was made. Of two keys, the later one is used (collection-keys.ts). */
   "ckmade:": "account",
+  /** The invites that were over before its key came: the server chooses the order. */
+  "over:": "key",
   /** Its log is being emptied and filled again (collections.ts). */
   "reencrypt:": "key",
   /** What its log still lacks after it was emptied: "1" for all, else ids (collection-log.ts). */

@@ -37,7 +37,8 @@ export function emitPersonal(
   const from = originOf(engine, docId);
   // Members don't get what somebody else shares with this account alone.
   const isHidden = (rules.hasPrivateText && hadText(engine, docId)) || from?.broughtBy;
-  const isPrivate = rules.isPrivate || (engine.isShared && isHidden);
+  // Without its first change, which the server could leave out, nobody knows what it is.
+  const isPrivate = rules.isPrivate || (engine.isShared && (isHidden || type === ""));
   // Nor do they get what was deleted before the workspace was shared, but the account's other
   // devices do, or they would bring it back.
   const isForAll = !isPrivate && !isPast(engine, docId);

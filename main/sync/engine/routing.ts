@@ -203,7 +203,9 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
 export function noteMove(engine: EngineContext, docId: string, [id, since]: Move): void {
   const mark: Mark = `out:${id} ${docId}`;
   const isLater = Math.abs(since) > Math.abs(engine.database.getCursor(mark));
-  if (isLater && isOpen(engine, id)) engine.database.setCursor(mark, since);
+  // The server chooses the order, so the share's key may come later than this.
+  const mayCount = !collectionRow(engine, id) || isOpen(engine, id);
+  if (isLater && mayCount) engine.database.setCursor(mark, since);
 }
 
 function isOpen(engine: EngineContext, collectionId: string): boolean {
@@ -450,7 +452,9 @@ export function subjectOf({ database, store }: EngineContext, docId: string): Su
   // Of what has begun as two things, each computer may show another one. So it is in no share.
   const isOneThing = new Set(firstTypes(state)).size < 2;
   release(state);
-  return { id: docId, type: isOneThing ? type : "", tags, data };
+  // The store keeps the type, and the screens show its tree, whatever others have made of the history.
+  const shown = store.get(docId)?.type ?? type;
+  return { id: docId, type: isOneThing ? shown : "", tags, data };
 }
 
 /** The collections whose rules match a document or one of the folders around it. */

@@ -15,9 +15,9 @@ test("the first invitation begins the share, the next ones join it, and a remova
   const view = { kind: "folder", docId: "f", collectionId: "c" } as const;
   const gone = { ...lee, status: "revoked" as const };
   const bridge = createFakeBridge([], {
-    shareFolder: () => ({ ...view, people: [lee] }),
-    shareAddPerson: () => {
-      throw new Error("This device can't sync just now.");
+    shareFolder: (_id, [person]) => {
+      if (person!.email !== lee.email) throw new Error("This device can't sync just now.");
+      return { ...view, people: [lee] };
     },
     shareRemovePerson: () => ({ ...view, people: [gone, { ...lee, inviteId: "2" }] }),
   });
@@ -55,7 +55,7 @@ test("the first invitation begins the share, the next ones join it, and a remova
   ]);
   expect(bridge.calls.map(({ key, args }) => [key, ...args])).toEqual([
     ["shareFolder", "f", [{ email: "lee@example.org", role: "editor" }]],
-    ["shareAddPerson", "c", { email: "jo@example.org", role: "editor" }],
+    ["shareFolder", "f", [{ email: "jo@example.org", role: "editor" }]],
     ["shareRemovePerson", "c", "lee@example.org", "stop"],
   ]);
 });
@@ -64,7 +64,7 @@ test("somebody whose sharing ended without the owner's doing can be invited agai
   const gone = { ...lee, status: "revoked", hasLeft: true } as const;
   const view = { kind: "folder", docId: "f", collectionId: "c" } as const;
   const bridge = createFakeBridge([], {
-    shareAddPerson: () => ({ ...view, people: [gone, { ...lee, inviteId: "2" }] }),
+    shareFolder: () => ({ ...view, people: [gone, { ...lee, inviteId: "2" }] }),
   });
   const page = await mountPage(
     <ShareDialog

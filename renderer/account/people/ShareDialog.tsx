@@ -69,10 +69,8 @@ export function ShareDialog(props: ShareDialogProps) {
   const invite = async () => {
     const person = { email: email.trim(), role };
     if (!looksLikeEmail(person.email)) return setError(INVALID_EMAIL);
-    const work = () =>
-      collectionId
-        ? assistant.shareAddPerson(collectionId, person)
-        : startSharing(target, [person]);
+    // Others may have written the same collection into several documents, so it names none.
+    const work = () => startSharing(target, [person]);
     const known = people.find(
       (one) => one.status !== "revoked" && one.email === normalizeEmail(person.email),
     );
@@ -91,7 +89,7 @@ export function ShareDialog(props: ShareDialogProps) {
       !isGone(person) || people.findLast(({ email }) => email === person.email) === person,
   );
   const inviteAgain = ({ email, role }: SharePerson) => {
-    if (collectionId) void change(() => assistant.shareAddPerson(collectionId, { email, role }));
+    void change(() => startSharing(target, [{ email, role }]));
   };
   const remove = async (person: SharePerson, mode: "stop" | "full") => {
     if (!collectionId) return;
