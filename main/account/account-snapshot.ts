@@ -194,12 +194,9 @@ function workspaceOf(entry: unknown): SyncedWorkspace {
   return documentToWorkspace({ id: entry.id, title: entry.name, data: entry, createdAt: "" });
 }
 
-/**
- * Ids become file names, and one id is reserved for the list of workspaces. With a number at its end,
- * it could be the name of another workspace's log (`logOf`).
- */
+/** Ids become file names, and one id is reserved for the list of workspaces. */
 function isWorkspaceId(id: unknown): id is string {
-  return isSafeId(id) && id !== REGISTRY_WORKSPACE && !/_\d+$/.test(id);
+  return isSafeId(id) && id !== REGISTRY_WORKSPACE;
 }
 
 function malformed(): SnapshotError {

@@ -289,8 +289,12 @@ export class Snapshots {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
     const unlisted = content.registry.filter(({ id }) => !registry?.get(id));
+    // Whoever has written such a file could have chosen an id that means something else here, such as
+    // that of a log, or of a workspace to which the user is invited.
+    const isForeign = content.isOfOther || bodiesOf(content).some((body) => body.isReadable);
     for (const entry of unlisted) {
-      let { id } = entry;
+      const isOwnChoice = isForeign && !list?.engine.isDeleted(entry.id);
+      let id = isOwnChoice ? derivedId(`${entry.id} ${entry.createdAt}`) : entry.id;
       while (!registry?.get(id)) {
         const data = list?.engine.dataOfDeleted(id);
         // Another device may have given a workspace a password that this device doesn't know of.

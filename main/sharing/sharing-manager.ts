@@ -293,8 +293,8 @@ export class SharingManager {
     if (isWorkspaceShared()) throw new Error(ACCEPT_ELSEWHERE);
     const invite = (await transport.listIncomingInvites()).find((one) => one.id === id);
     const { collectionId } = recordOf(invite?.payload);
-    // In the guest list, it could then name somebody else's share, or another sender.
-    if (/\s/.test(String(collectionId))) throw new Error("This invite can’t be used.");
+    // With a space or an "@", it could name another share or sender in the guest list.
+    if (!/^[\w-]+$/.test(String(collectionId))) throw new Error("This invite can’t be used.");
     if (typeof collectionId === "string") {
       guests.accepted(collectionId, invite?.fromEmail);
       // The account's other devices only accept documents of shares that are in this list.

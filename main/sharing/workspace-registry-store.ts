@@ -172,9 +172,14 @@ export function documentToWorkspace({
  * from before it was deleted, with the numbers of its logs and keys: none of them may be used again.
  */
 export function broughtBack(entry: SyncedWorkspace, last?: DocumentData): SyncedWorkspace {
-  // Whoever deletes a workspace of somebody else has left it.
-  if (entry.shared?.role === "member") return last ? { ...entry, shared: undefined } : entry;
   const createdAt = new Date().toISOString();
+  // Whoever deletes a workspace of somebody else has left it. The entry has to go on saying so, or a
+  // computer that hasn't heard of it could join again.
+  if (entry.shared?.role === "member") {
+    if (!last) return entry;
+    const { guests } = documentToWorkspace({ ...entry, title: "", data: last, createdAt });
+    return { ...entry, shared: undefined, guests };
+  }
   const { shared, guests } = last
     ? documentToWorkspace({ ...entry, title: "", data: last, createdAt })
     : entry;

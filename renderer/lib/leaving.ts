@@ -27,3 +27,14 @@ export function sendUnsaved(): void {
 }
 
 for (const event of ["beforeunload", "pagehide"]) globalThis.addEventListener?.(event, sendUnsaved);
+
+let isGone = false;
+
+/** If a field disappears with its workspace, its text must not be saved in the next one. */
+export const isWorkspaceGone = (): boolean => isGone;
+
+/** Call this when a workspace appears. The returned function says that it has gone. */
+export function showWorkspace(): () => void {
+  isGone = false;
+  return () => void (isGone = true);
+}

@@ -5,6 +5,7 @@ import { createChatSession, type ChatSession } from "../chat/chat-session.ts";
 import { onBridgeEvent, useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { clearFormDrafts, draftOf, putDraft, readFormDrafts } from "../lib/form-drafts.ts";
+import { showWorkspace } from "../lib/leaving.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
 import { KeptLists, useKeptLists } from "../lib/kept-lists.ts";
@@ -43,6 +44,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   useEffect(() => setActiveView(shownId), [shownId]);
   const chats = useChats(shownId === "chat");
 
+  useEffect(showWorkspace, []);
   // Actions from this workspace must not be offered or taken back in the next one.
   useEffect(
     () => () => {

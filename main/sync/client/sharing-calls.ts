@@ -121,7 +121,9 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   async listIncomingInvites(): Promise<IncomingInvite[]> {
-    const invites = await this.list<IncomingInvite>("/v1/invites/incoming", "invites");
+    const listed = await this.list<IncomingInvite>("/v1/invites/incoming", "invites");
+    // Without its id, the account's computers couldn't note that they have left what it was for.
+    const invites = listed.filter((invite) => hasTexts({ ...invite }, "id"));
     return invites.map((invite) => {
       const { id, fromAccount, payload } = invite;
       const fromEmail = addressOf(invite.fromEmail);

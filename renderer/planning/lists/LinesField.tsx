@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ReactNode } from "react";
+import { isWorkspaceGone } from "../../lib/leaving.ts";
 import { itemLines } from "./lists.ts";
 
 /** A text of several lines. The first line stands out. */
@@ -39,7 +40,7 @@ export function LinesField(props: LinesFieldProps) {
   // If a shortcut opens another screen, the field disappears without losing the focus first.
   useEffect(
     () => () => {
-      if (isTyped.current) leave();
+      if (isTyped.current && !isWorkspaceGone()) leave();
     },
     [],
   );
