@@ -31,6 +31,8 @@ export function shownParent(
 ): string | undefined {
   const parent = parentIdOf(document);
   if (parent === undefined || !folderOf(parent)) return undefined;
+  // Nothing lies in a note, so no circle can lead back to it.
+  if (!folderOf(document.id)) return parent;
   const path = [document.id];
   for (let id: string | undefined = parent; id !== undefined && !path.includes(id);) {
     path.push(id);

@@ -77,6 +77,8 @@ interface Memo {
 const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
 const ALL_IS_SHARED = "Everything in a shared workspace is already shared with its members.";
+const EARLIER_SHARE =
+  "This invite can’t be used. Whoever has sent it needs a newer version of Velmora.";
 const ACCEPT_ELSEWHERE =
   "You can't accept shared items into a shared workspace. Switch to a private workspace, then accept it there.";
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
@@ -293,8 +295,10 @@ export class SharingManager {
     if (isWorkspaceShared()) throw new Error(ACCEPT_ELSEWHERE);
     const invite = (await transport.listIncomingInvites()).find((one) => one.id === id);
     const { collectionId } = recordOf(invite?.payload);
-    // With a space or an "@", it could name another share or sender in the guest list.
-    if (!/^[\w-]+$/.test(String(collectionId))) throw new Error("This invite can’t be used.");
+    // Nothing proves who has made a share of an earlier version, and the server could pass off any as
+    // one. With a space or an "@", its id could also say something else in the guest list.
+    const isListed = guests.hasBegun(String(collectionId)) && /^[\w-]+$/.test(String(collectionId));
+    if (invite && !isListed) throw new Error(EARLIER_SHARE);
     if (typeof collectionId === "string") {
       guests.accepted(collectionId, invite?.fromEmail);
       // The account's other devices only accept documents of shares that are in this list.
