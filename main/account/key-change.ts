@@ -90,7 +90,7 @@ export async function askBeforeTakingOver(account: AccountContext): Promise<void
   const here = account.session?.email ?? "whoever has signed in here";
   await ask(account, {
     title: `Restore it into the account of ${here}?`,
-    text: "This backup comes from another account, or yours had another address then. This is also so if yours was deleted, and you have signed in again. If you go on, whoever signs in with that address can read what is in the backup.",
+    text: "This backup comes from another account, or yours had another key or address then. This is also so if yours was deleted, and you have signed in again. If you go on, whoever signs in with that address can read what is in the backup.",
     action: "Restore",
   });
 }

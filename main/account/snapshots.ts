@@ -181,12 +181,17 @@ export class Snapshots {
     const writtenBy = textOf(recordOf(payload).accountId);
     const content = snapshotContent(payload, writtenBy);
     const isReadable = snapshotProtectionOf(bytes) === "plaintext";
-    const isOfOther = writtenBy !== accountId;
+    // Anybody can choose a passphrase and name this account. Only its own computers know its key.
+    const isOfOtherKey =
+      snapshotProtectionOf(bytes) === "passphrase" &&
+      vaultKeyHex !== undefined &&
+      content.vaultKey !== vaultKeyHex;
+    const isOfOther = writtenBy !== accountId || isOfOtherKey;
     if (!isReadable && !isOfOther) return content;
     // Anybody may have written a readable file. So it only brings documents that the user sees, and
     // never keys, people, or programs that run. Keys and people of another account mean nothing here.
     for (const body of bodiesOf(content)) {
-      body.isReadable = isReadable;
+      body.isReadable = isReadable || isOfOtherKey;
       if (isOfOther) body.upToSeq = 0;
       if (body.sharing) Object.assign(body.sharing, { registry: [], docKeys: [], docCols: [] });
     }
@@ -288,13 +293,16 @@ export class Snapshots {
     if (open && mayOthersRead(this.#account, open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
+    // What the file's own list doesn't name was compared with nothing here.
+    const named = content.registry.map(({ id }) => id);
+    const workspaces = content.workspaces.filter(({ partition }) => named.includes(partition));
+    content = { ...content, workspaces };
     const unlisted = content.registry.filter(({ id }) => !registry?.get(id));
     // Whoever has written such a file could have chosen an id that means something else here, such as
-    // that of a log, or of a workspace to which the user is invited.
+    // that of a log, or of a workspace that was deleted, whose log still has its notes.
     const isForeign = content.isOfOther || bodiesOf(content).some((body) => body.isReadable);
     for (const entry of unlisted) {
-      const isOwnChoice = isForeign && !list?.engine.isDeleted(entry.id);
-      let id = isOwnChoice ? derivedId(`${entry.id} ${entry.createdAt}`) : entry.id;
+      let id = isForeign ? derivedId(`${entry.id} ${entry.createdAt}`) : entry.id;
       while (!registry?.get(id)) {
         const data = list?.engine.dataOfDeleted(id);
         // Another device may have given a workspace a password that this device doesn't know of.
@@ -488,7 +496,8 @@ export class Snapshots {
         registry?.addWorkspace(isKeyNew ? entry : broughtBack(entry, last));
         const guests = registry && new GuestList(registry, entry.id);
         guests?.removeEverybody();
-        if (entry.shared?.role === "owner") guests?.beginLog("private");
+        // Its earlier log still has what was deleted with it.
+        guests?.beginLog("private");
       } else if (isKeyNew) registry?.applyRemote(entry);
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else {

@@ -244,9 +244,14 @@ export class GuestList {
     this.#note(LEFT + inviteId);
   }
 
+  /** What has ended begins again only with an invite from the address that had sent the first one. */
   accepted(collectionId: string, sender?: string | null): void {
+    const from = sender ? `from ${collectionId} ${normalizeEmail(sender)}` : undefined;
+    const known = this.#notesFrom(`from ${collectionId} `);
+    const [first] = known.sort((one, other) => this.#timeOf(one) - this.#timeOf(other));
+    if (first !== from && this.hasEnded(collectionId)) return;
     this.#note(ACCEPTED + collectionId, [ACCEPTED + collectionId, GIVEN_BACK + collectionId]);
-    if (sender) this.#note(`from ${collectionId} ${normalizeEmail(sender)}`);
+    if (from && !known.includes(from)) this.#note(from);
   }
 
   /** The address from which the share's invite came, with all others who have named the share in one. */

@@ -576,14 +576,14 @@ const unsureComputers: { name: string; arrive(ada: Person): Promise<[Device, str
       await page.workspaceCreate({ name: "Trip" });
       const id = (await page.workspaceState()).activeId!;
       const backup = (shell.answers.save = join(folder, `backup-${++count}`));
-      await page.syncExportBackup("");
+      await page.syncExportBackup("open sesame");
       writeFileSync(backup, shell.saved.at(-1)!.bytes);
       await page.workspaceSwitch("default");
       await page.workspaceDelete(id);
       // The device must not ask before the server gives the wrong answer.
       const failure = { times: 1e9, device: device.deviceId };
       const recover = server.fail(/shared-workspaces/, { status: 503 }, failure);
-      await page.syncImportBackup(backup);
+      await page.syncImportBackup(backup, "open sesame");
       await page.workspaceSwitch(id);
       await device.quit();
       recover();
@@ -764,20 +764,21 @@ test("a deleted workspace that was shared after its backup syncs again when that
   const id = (await page.workspaceState()).activeId!;
   await page.docsCreate({ type: "note", title: "Old" });
   const backup = (shell.answers.save = join(folder, `backup-${++count}`));
-  await page.syncExportBackup("");
+  await page.syncExportBackup("open sesame");
   writeFileSync(backup, shell.saved.at(-1)!.bytes);
   await page.sharedWorkspaceShare(id);
   await page.docsCreate({ type: "note", title: "Shared" });
   await page.workspaceSwitch("default");
   await page.workspaceDelete(id);
 
-  await page.syncImportBackup(backup);
+  await page.syncImportBackup(backup, "open sesame");
   await page.workspaceSwitch(id);
   await page.docsCreate({ type: "note", title: "New" });
   const second = await home.device("second");
   await eventually(async () => {
     await second.page.workspaceSwitch(id);
-    expect(await second.titles()).toEqual(["New", "Old", "Shared"]);
+    // What was written after the backup was deleted with the workspace.
+    expect(await second.titles()).toEqual(["New", "Old"]);
     expect((await page.syncNow()).sync).toMatchObject({ lastError: null });
   });
 });

@@ -472,7 +472,10 @@ export function endedShares(engine: EngineContext): Record<string, string[]> | u
 export function followEnd(engine: EngineContext, collectionId: string, over: string[] = []): void {
   const row = collectionRow(engine, collectionId);
   const here = row && ruleOf(row);
-  if (!row) engine.database.setMeta(`over:${collectionId}`, JSON.stringify(over));
+  if (!row) {
+    const heard = JSON.parse(engine.database.getMeta(`over:${collectionId}`) ?? "[]") as string[];
+    engine.database.setMeta(`over:${collectionId}`, JSON.stringify([...heard, ...over]));
+  }
   if (!here || !hasMissedEnd(here, over)) return;
   const before = here.kind === "ended" ? here.before : here;
   const known = [...new Set([...(here.over ?? []), ...over])];
