@@ -3,7 +3,7 @@
 
 import { readWebPicture } from "./web-picture.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
-import { placeOf, type SignOutOutcome } from "../../shared/account.ts";
+import type { SignOutOutcome } from "../../shared/account.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
 import type { GoogleSignIn } from "../connections/google-identity.ts";
@@ -112,8 +112,8 @@ function handlersFor(
     docsCreate: (input) =>
       backend().documents.withPictures(input.body, (documents) => documents.create(input)),
     docsUpdate(id, patch, place) {
-      const open = placeOf(account().status(), workspaces.state().activeId);
-      if (place !== undefined && place !== open) throw new Error("Its workspace isn’t open.");
+      const isElsewhere = place !== undefined && !workspaces.isOpenAs(place);
+      if (isElsewhere) throw new Error("Its workspace isn’t open.");
       return backend().documents.withPictures(patch.body, (documents) =>
         documents.update(id, patch),
       );

@@ -4,6 +4,7 @@
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
+import { placeOf } from "../../shared/account.ts";
 import type {
   EarlierPassword,
   PublicWorkspace,
@@ -100,6 +101,8 @@ export interface OpenAccount {
 
 interface OpenWorkspace<Backend> {
   id: string;
+  /** Its name when it was opened (`placeOf`). */
+  place: string;
   key?: Uint8Array;
   settings: SettingsStore;
   backend: Backend;
@@ -166,6 +169,13 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   get settings(): SettingsStore | undefined {
     return this.#open?.settings;
+  }
+
+  /** The account may have got its key since, or may just be signing out. */
+  isOpenAs(place: string): boolean {
+    const open = this.#open;
+    const now = open && placeOf(this.#options.account.status(), open.id);
+    return place === open?.place || place === now;
   }
 
   /** Opens or closes the account to match who is signed in. If that fails, `state` says so. */
@@ -774,7 +784,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     await this.#takeSettingsAlong(settings, dataDir);
     const pendingDb = () => registry.pendingDb(id);
     const backend = await this.#options.createBackend({ id, dataDir, settings, key, pendingDb });
-    this.#open = { id, key, settings, backend };
+    const place = placeOf(this.#options.account.status(), id);
+    this.#open = { id, place, key, settings, backend };
     backend.onEvent(this.#options.emit);
     try {
       registry.setActive(id);

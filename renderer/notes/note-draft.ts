@@ -78,7 +78,7 @@ export interface NoteAccess {
   restore(note: DocumentInput): Promise<Document>;
   delete(id: string): Promise<unknown>;
   /** The open workspace. Another one can have a note of the same id. */
-  workspace(): Promise<string>;
+  workspace(): Promise<string | undefined>;
 }
 
 const bridgeAccess: NoteAccess = {
@@ -88,7 +88,7 @@ const bridgeAccess: NoteAccess = {
   delete: (id) => assistant.docsDelete(id),
   async workspace() {
     const { activeId } = await assistant.workspaceState();
-    return placeOf(await assistant.accountStatus(), activeId);
+    return activeId ? placeOf(await assistant.accountStatus(), activeId) : undefined;
   },
 };
 
