@@ -444,13 +444,15 @@ export function sharesReceivedFrom({ database }: EngineContext, docId: string): 
 }
 
 /** A deleted document keeps its folder, so that its deletion reaches the right people. */
-export function subjectOf({ database, store }: EngineContext, docId: string): Subject | undefined {
+export function subjectOf(engine: EngineContext, docId: string): Subject | undefined {
+  const { database, store, hadMembers } = engine;
   const saved = database.readState(docId);
   if (!saved) return store.get(docId);
   const state = loadCrdtDoc(saved.state);
   const { type, tags, data } = fromCrdtDoc(state);
-  // Of what has begun as two things, each computer may show another one. So it is in no share.
-  const isOneThing = new Set(firstTypes(state)).size < 2;
+  // Of what has begun as two things, each computer may show another one. So it is in no share. Only
+  // former members can have done that, and the search takes time.
+  const isOneThing = !hadMembers || new Set(firstTypes(state)).size < 2;
   release(state);
   // The store keeps the type, and the screens show its tree, whatever others have made of the history.
   const shown = store.get(docId)?.type ?? type;

@@ -123,10 +123,9 @@ function outOfOwnFolder(engine: EngineContext, docId: string, shape: CrdtDocShap
   return shares.some((id) => id === collectionId) ? data : withNest(data, { parentId: null });
 }
 
-/** Whether others could ever write in the document. A workspace's later logs tell that it was shared. */
-function wasShared(engine: EngineContext, docId: string): boolean {
-  const { database, isShared, logName, workspaceId } = engine;
-  if (isShared || logName !== workspaceId) return true;
+/** Whether others could ever write in the document. */
+function wasShared({ database, hadMembers }: EngineContext, docId: string): boolean {
+  if (hadMembers) return true;
   const found = database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}
     UNION SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
   return found !== undefined;
