@@ -78,7 +78,7 @@ const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
 const ALL_IS_SHARED = "Everything in a shared workspace is already shared with its members.";
 const EARLIER_SHARE =
-  "This invite can’t be used. Whoever has sent it needs a newer version of Velmora.";
+  "This invite is to something that an earlier version of Velmora has shared. Ask its owner to share a new folder or list in its place.";
 const ACCEPT_ELSEWHERE =
   "You can't accept shared items into a shared workspace. Switch to a private workspace, then accept it there.";
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";

@@ -14,6 +14,7 @@ import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
 import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
+import { placeOf } from "../../shared/account.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import {
   eventually,
@@ -264,6 +265,18 @@ test("what is no backup of this account is refused, and nothing changes", async 
   }
   expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: false, sync: null });
   expect(await desk.page.workspacesList()).toEqual(before);
+});
+
+test("words that come late from the screen of a workspace are written in no other one", async () => {
+  const { page } = await laptopWithData();
+  const [shopping] = await page.docsList({ type: "note" });
+  const family = placeOf(await page.accountStatus(), "default");
+  const work = (await page.workspacesList()).find(({ name }) => name === "Work")!;
+  await page.workspaceSwitch(work.id);
+  const write = () => page.docsUpdate(shopping!.id, { body: "Bread" }, family);
+  await expect(write()).rejects.toThrow("Its workspace isn’t open.");
+  await page.workspaceSwitch("default");
+  expect(await write()).toMatchObject({ body: "Bread" });
 });
 
 test("a backup outlasts its account, if the user says that it is theirs", async () => {
