@@ -4,7 +4,6 @@
 import { isRecord } from "../../shared/json.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
 import { fromBase64, toBase64 } from "../crypto/encodings.ts";
-import { unwrapDocumentKey } from "../crypto/envelope.ts";
 import { turnsEvery } from "../lib/async.ts";
 import { isSafeId } from "../lib/files.ts";
 import { isVaultKey } from "./vault.ts";
@@ -97,32 +96,6 @@ function isDocument(state: string): boolean {
   } catch {
     return false;
   }
-}
-
-/** Leaves out keys that only an earlier key of the account opens: they would keep new ones out. */
-export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array): SnapshotPayload {
-  const { sharing, ...rest } = body;
-  if (!sharing) return body;
-  const opens = (wrapped: string) => {
-    try {
-      return unwrapDocumentKey(fromBase64(wrapped), vaultKey).length > 0;
-    } catch {
-      return false;
-    }
-  };
-  const registry = sharing.registry.filter(({ ck }) => opens(ck));
-  const known = new Set(registry.map(({ collectionId }) => collectionId));
-  const isKnown = ({ collectionId }: { collectionId: string }) => known.has(collectionId);
-  return {
-    ...rest,
-    sharing: {
-      registry,
-      docKeys: sharing.docKeys.filter(({ dk }) => opens(dk)),
-      // Otherwise a device would take these documents for its own, and refuse those of others.
-      membership: sharing.membership,
-      docCols: sharing.docCols.filter(isKnown),
-    },
-  };
 }
 
 /** Gives one of the workspaces a new id and separates it from the logs of the old one. */

@@ -22,7 +22,6 @@ import type { SnapshotPayload } from "../sync/engine/types.ts";
 import {
   checkDocuments,
   snapshotContent,
-  withoutForeignKeys,
   withWorkspaceApart,
   type AccountSnapshotPayload,
   type SnapshotContent,
@@ -180,12 +179,12 @@ export class Snapshots {
     const payload = readSnapshotPayload(bytes, { vaultKey, passphrase });
     const writtenBy = textOf(recordOf(payload).accountId);
     const content = snapshotContent(payload, writtenBy);
-    const isReadable = snapshotProtectionOf(bytes) === "plaintext";
+    const protection = snapshotProtectionOf(bytes);
+    const isReadable = protection === "plaintext";
     // Anybody can choose a passphrase and name this account. Only its own computers know its key.
     const isOfOtherKey =
-      snapshotProtectionOf(bytes) === "passphrase" &&
-      vaultKeyHex !== undefined &&
-      content.vaultKey !== vaultKeyHex;
+      protection === "passphrase" &&
+      (!content.vaultKey || content.vaultKey !== (vaultKeyHex ?? content.vaultKey));
     const isOfOther = writtenBy !== accountId || isOfOtherKey;
     if (!isReadable && !isOfOther) return content;
     // Anybody may have written a readable file. So it only brings documents that the user sees, and
@@ -275,17 +274,14 @@ export class Snapshots {
    */
   async #withFreeIds(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
-    const { vaultKeyHex } = this.#account.requireSession();
     const list = this.#account.engines.registry;
     // This comes first: others may read what is in a workspace that isn't listed here yet.
     if (content.registry.some(({ id }) => !registry?.get(id))) await list?.round();
-    const isOfOtherKey =
-      content.isOfOther || (content.vaultKey !== undefined && content.vaultKey !== vaultKeyHex);
     for (const { id, createdAt } of content.registry) {
       const here = registry?.get(id);
       if (!here) continue;
       const isOther = here.createdAt !== createdAt;
-      if (isOther || (isOfOtherKey && mayOthersRead(this.#account, here))) {
+      if (isOther || (content.isOfOther && mayOthersRead(this.#account, here))) {
         content = withWorkspaceApart(content, id, derivedId(`${id} ${createdAt}`));
       }
     }
@@ -474,7 +470,7 @@ export class Snapshots {
   }
 
   async #takeList(
-    { registry: entries, list: news, vaultKey }: SnapshotContent,
+    { registry: entries, list: news }: SnapshotContent,
     { isKeyNew, isKeyBack = false }: { isKeyNew: boolean; isKeyBack?: boolean },
   ): Promise<void> {
     const registry = this.#account.registry();
@@ -485,9 +481,8 @@ export class Snapshots {
       throw new Error(LIST_NOT_READ);
     }
     // The server could hold back the news of who has come or left.
-    const isSameKey = [undefined, this.#account.session?.vaultKeyHex].includes(vaultKey);
     const listed = entries.flatMap(({ id }) => (registry?.get(id) ? id : []));
-    if (!isKeyNew && isSameKey) await this.#account.engines.takeList(news, listed);
+    if (!isKeyNew) await this.#account.engines.takeList(news, listed);
     for (const entry of entries) {
       const known = registry?.get(entry.id);
       if (addMissing) addMissing(entry);
@@ -514,14 +509,7 @@ export class Snapshots {
     checkSession: () => void,
   ): Promise<InstalledCopy> {
     const account = this.#account;
-    const vaultKey = fromHex(account.requireSession().vaultKeyHex!);
-    const content = {
-      registry: [],
-      workspaces: workspaces.map(({ partition, body }) => {
-        return { partition, body: withoutForeignKeys(body, vaultKey) };
-      }),
-      single: single && withoutForeignKeys(single, vaultKey),
-    };
+    const content = { registry: [], workspaces, single };
     const installed = await this.installSnapshot(content, { isFile: true, checkSession });
     // The list was changed without its engine, which now has to look for the changes.
     account.engines.registry?.engine.start();

@@ -160,7 +160,6 @@ export class NoteDraft {
   #deleted = false;
   /** Where the note was opened. By the first edit, another workspace may already be opening. */
   readonly #workspace: Promise<string | undefined>;
-  #workspaceName: string | undefined;
   #edits = 0;
   #turn: Promise<unknown>;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -172,10 +171,7 @@ export class NoteDraft {
     this.#turn = Promise.allSettled([made]);
     this.id = note.id;
     this.#access = access;
-    this.#workspace = access.workspace().then(
-      (name) => (this.#workspaceName = name),
-      () => undefined,
-    );
+    this.#workspace = access.workspace().catch(() => undefined);
     this.#stored = note;
     this.#base = this.#textOf(note);
     this.state = createStore<DraftState>({
@@ -315,8 +311,8 @@ export class NoteDraft {
   sendNow(): void {
     this.readBody();
     const edit = this.#edit();
-    if (Object.keys(edit).length)
-      this.#access.write(this.id, edit, this.#workspaceName).catch(() => {});
+    if (Object.keys(edit).length === 0) return;
+    this.#workspace.then((name) => this.#access.write(this.id, edit, name)).catch(() => {});
   }
 
   delete(): Promise<void> {

@@ -475,8 +475,7 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
     // After a fresh start, somebody else's folder is a copy. Only who gets the copy itself has it.
     current = isFromOthers(engine, parentId) ? undefined : subjectOf(engine, parentId);
     // No screen shows what lies in a note, so a guest could hide there that a folder is shared.
-    const type = engine.store.get(parentId)?.type ?? current?.type;
-    if (type !== FOLDER_TYPE) break;
+    if (current?.type !== FOLDER_TYPE) break;
   }
   const matches = (rule: ShareRule) => {
     if (rule.kind === "folder") return ancestry.has(rule.rootId) && !outOf.has(rule.collectionId);
