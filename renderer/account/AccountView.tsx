@@ -75,7 +75,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       {shownError && (
         <ErrorBanner message={shownError} onDismiss={error ? () => setError(null) : undefined} />
       )}
-      {isStranded(status) && <BootstrapBanner />}
+      <BootstrapBanner />
       {hasOtherKey(status) && <OtherKeyBanner status={status} />}
       {notice && <Notice tone="ok" text={notice} onDismiss={() => setNotice(null)} />}
       {deletionScheduledAt && (

@@ -156,6 +156,7 @@ function SyncBootstrapActions() {
 
 /** The warning on the account screen, which can't be dismissed. */
 export function BootstrapBanner() {
+  if (!useContext(CatchingUpContext)?.needsCopy) return null;
   return (
     <AccountBar tone="warn" title="This device is behind the server’s retained history">
       <p>
