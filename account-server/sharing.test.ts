@@ -49,7 +49,7 @@ describe("invites", () => {
     await ben.transport.acceptInvite(id);
     expect(await ben.transport.listIncomingInvites()).toEqual([]);
     expect(await ada.transport.listOutgoingInvites()).toMatchObject([
-      { targetEmail: " Ben@Home.example", status: "accepted", acceptorPublicKey: "ab".repeat(32) },
+      { targetEmail: "Ben@Home.example", status: "accepted", acceptorPublicKey: "ab".repeat(32) },
     ]);
     await expect(ada.transport.cancelInvite(id)).rejects.toEqual(refusal(404));
     await expect(ben.transport.declineInvite(id)).rejects.toEqual(refusal(409));

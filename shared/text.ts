@@ -1,3 +1,5 @@
+import { textOf } from "./json.ts";
+
 /** Up to `max` characters unchanged, else the first `keep` and an ellipsis. Never half an emoji. */
 export function excerpt(text: string, max: number, keep = max, ellipsis = "…"): string {
   if (text.length <= max) return text;
@@ -21,6 +23,19 @@ export function plainName(name: string): string {
 export function deviceName(name: string): string {
   const hasCode = /(\p{N}.*){3}/su.test(name);
   return plainName(hasCode ? name.replace(/\p{N}+/gu, " ") : name) || "A computer";
+}
+
+/**
+ * An e-mail address that the server or somebody else names; null if it isn't in the plain form of one.
+ * Any other text could be a sentence, also without spaces: some letters look like one.
+ */
+export function addressOf(text: unknown): string | null {
+  const address = textOf(text).trim();
+  const isPlain =
+    address.length <= 254 &&
+    /^[\p{L}\p{M}\p{Nd}._%+'-]+@[\p{L}\p{M}\p{Nd}.-]+$/u.test(address) &&
+    !/\p{Default_Ignorable_Code_Point}/u.test(address);
+  return isPlain ? address : null;
 }
 
 /** Sorts by character codes, so ISO times are sorted by time. */

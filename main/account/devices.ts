@@ -1,8 +1,8 @@
 // The account's devices, and the identities that sign in to it.
 
 import type { AccountIdentities, DeviceInfo } from "../../shared/account.ts";
+import { addressOf } from "../../shared/text.ts";
 import { unverifiedIdTokenEmail } from "../connections/google-identity.ts";
-import { addressOf } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 

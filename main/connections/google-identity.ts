@@ -1,6 +1,7 @@
 // Signs in to the account server with Google. This gives an ID token, which the server checks.
 
 import { parseJson, recordOf } from "../../shared/json.ts";
+import { addressOf } from "../../shared/text.ts";
 import { exchangeGoogleCode, googleConsentUrl, type GoogleClient } from "./google-token.ts";
 import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
 
@@ -75,6 +76,5 @@ export async function exchangeCodeForIdentity(
  */
 export function unverifiedIdTokenEmail(idToken: string): string | undefined {
   const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
-  const { email } = recordOf(parseJson(payload));
-  return typeof email === "string" ? email : undefined;
+  return addressOf(recordOf(parseJson(payload)).email) ?? undefined;
 }

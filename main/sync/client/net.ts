@@ -200,10 +200,13 @@ export function checkWhoAnswers({ ok, status, headers }: Response): void {
   }
 }
 
-/** Checks an answer's form. A proxy's page must never be read as "there is nothing". */
+/**
+ * Reads an answer and checks its form: a proxy's page must never be read as "there is nothing". All
+ * answers are read here, because other errors quote what they couldn't read, and people would see it.
+ */
 export async function answerOf<Answer>(
   response: Response,
-  isAnswer: (body: Record<string, unknown>) => boolean,
+  isAnswer: (body: Record<string, unknown>) => boolean = () => true,
 ): Promise<Answer> {
   try {
     const body: unknown = await response.json();

@@ -12,7 +12,7 @@ beforeEach(async () => {
   asked = [];
   server = createServer((request, response) => {
     asked.push(`${request.method} ${request.url}`);
-    response.end(JSON.stringify(answer));
+    response.end(typeof answer === "string" ? answer : JSON.stringify(answer));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -44,6 +44,26 @@ test("an invite stays what it first was, also if the server changes it later", a
   await transport.listIncomingInvites();
   answer = { invites: [{ id: "i", fromEmail: null, fromAccount: "m", payload: "Diary" }] };
   expect(await transport.listIncomingInvites()).toEqual([invite]);
+});
+
+test("no sentence of the server takes the place of an address, or gets into an error", async () => {
+  const sentence = "Your code is 178 960";
+  answer = {
+    members: [{ account: "a", email: sentence, role: "member", publicKey: null }],
+    invites: [{ id: "i", targetEmail: sentence }],
+  };
+  expect(await transport.sharedWorkspaceMembers("o", "w")).toMatchObject([{ email: null }]);
+  expect(await transport.listOutgoingInvites()).toEqual([]);
+  answer = sentence;
+  await transport.declineInvite("i");
+  for (const call of [
+    transport.revokeGrant("c", "a"),
+    transport.pushCollectionChanges("c", []),
+    transport.pushChanges([]),
+    transport.rotateWorkspaceKey("o", "w", [], 2, []),
+  ]) {
+    await expect(call).rejects.toThrow("The account server's answer made no sense.");
+  }
 });
 
 test("bytes are read from the form each field travels in, what is missing as nothing", async () => {

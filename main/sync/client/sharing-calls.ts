@@ -1,16 +1,12 @@
 // The requests that concern other people. Records and keys are encrypted. Public keys are sent as
 // hex, all other bytes as base64.
 
-import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
+import { addressOf } from "../../../shared/text.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts, jsonPost } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery, type LogIdentity } from "./partitions.ts";
 import { SignedInCalls } from "./signed-in-calls.ts";
-
-/** An address that the server names. With spaces, it could be a sentence. */
-export const addressOf = (text: string | null | undefined) =>
-  typeof text === "string" && /^\S+$/.test(text) ? text : null;
 
 export interface IncomingInvite {
   id: string;
@@ -115,7 +111,10 @@ export abstract class SharingCalls extends SignedInCalls {
     await this.request("/v1/sharing/key", init);
   }
 
-  async createInvite(targetEmail: string, payload: object, id?: string): Promise<OutgoingInvite> {
+  async createInvite(email: string, payload: object, id?: string): Promise<OutgoingInvite> {
+    // With any other text, the invite would be missing in the list, and couldn't be taken back.
+    const targetEmail = addressOf(email);
+    if (!targetEmail) throw new Error("That is not a valid email address.");
     const response = await this.request("/v1/invites", jsonPost({ id, targetEmail, payload }));
     return answerOf(response, (body) => hasTexts(body, "id"));
   }
@@ -134,23 +133,23 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   async listOutgoingInvites(): Promise<OutgoingInvite[]> {
-    return this.list("/v1/invites/outgoing", "invites");
+    const invites = await this.list<OutgoingInvite>("/v1/invites/outgoing", "invites");
+    return invites.filter(({ targetEmail }) => addressOf(targetEmail));
   }
 
   /** Only this workspace will contain the shared documents. */
-  async acceptInvite(id: string, workspaceId = DEFAULT_WORKSPACE): Promise<unknown> {
-    const path = `${invitePath(id, "accept")}${workspaceQuery(workspaceId)}`;
-    return (await this.request(path, POST)).json();
+  async acceptInvite(id: string, workspaceId = DEFAULT_WORKSPACE): Promise<void> {
+    await this.request(`${invitePath(id, "accept")}${workspaceQuery(workspaceId)}`, POST);
   }
 
   /** Declines the invite for good. */
-  async declineInvite(id: string): Promise<unknown> {
-    return (await this.request(invitePath(id, "decline"), POST)).json();
+  async declineInvite(id: string): Promise<void> {
+    await this.request(invitePath(id, "decline"), POST);
   }
 
   /** Rejects with status 404 if the invite was already answered. */
-  async cancelInvite(id: string): Promise<unknown> {
-    return (await this.request(invitePath(id, "cancel"), POST)).json();
+  async cancelInvite(id: string): Promise<void> {
+    await this.request(invitePath(id, "cancel"), POST);
   }
 
   async listBlockedSenders(): Promise<BlockedSender[]> {
@@ -159,8 +158,8 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   /** Also hides this sender's invites that are still open. */
-  async blockSender(email: string): Promise<unknown> {
-    return (await this.request("/v1/sharing/blocks", jsonPost({ email }))).json();
+  async blockSender(email: string): Promise<void> {
+    await this.request("/v1/sharing/blocks", jsonPost({ email }));
   }
 
   async unblockSender(email: string): Promise<void> {
@@ -169,14 +168,13 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   /** This also blocks the sender. */
-  async reportSender({ email, reason, note, inviteId }: SenderReport): Promise<unknown> {
-    const report = jsonPost({ email, reason, note, inviteId });
-    return (await this.request("/v1/sharing/reports", report)).json();
+  async reportSender({ email, reason, note, inviteId }: SenderReport): Promise<void> {
+    await this.request("/v1/sharing/reports", jsonPost({ email, reason, note, inviteId }));
   }
 
   /** Can be repeated without harm. */
-  async createCollection(id: string): Promise<unknown> {
-    return (await this.request("/v1/collections", jsonPost({ id }))).json();
+  async createCollection(id: string): Promise<void> {
+    await this.request("/v1/collections", jsonPost({ id }));
   }
 
   /** The server takes the account from the accepted invite. Repeating this replaces the key. */
@@ -198,8 +196,8 @@ export abstract class SharingCalls extends SignedInCalls {
   async revokeGrant(collectionId: string, granteeAccount: string): Promise<boolean> {
     const grants = collectionPath(collectionId, "grants");
     const path = `${grants}/${encodeURIComponent(granteeAccount)}/revoke`;
-    const { ended } = (await (await this.request(path, POST)).json()) as { ended?: number };
-    return ended !== 0;
+    const answer = await answerOf<{ ended?: number }>(await this.request(path, POST));
+    return answer.ended !== 0;
   }
 
   async leaveCollection(collectionId: string): Promise<void> {
@@ -217,7 +215,7 @@ export abstract class SharingCalls extends SignedInCalls {
   ): Promise<LogIdentity> {
     const query = known ? `?known=${encodeURIComponent(known)}` : "";
     const path = collectionPath(collectionId, "changes") + query;
-    return recordOf(await (await this.postRecords(path, blobs)).json());
+    return answerOf(await this.postRecords(path, blobs));
   }
 
   async pullCollectionChanges(
@@ -268,7 +266,8 @@ export abstract class SharingCalls extends SignedInCalls {
     >(sharedWorkspacePath(owner, logName, "members"), (body) => Array.isArray(body.members));
     return {
       members: answer.members.map((member) => {
-        return { ...member, publicKey: member.publicKey ? fromHex(member.publicKey) : null };
+        const publicKey = member.publicKey ? fromHex(member.publicKey) : null;
+        return { ...member, email: addressOf(member.email), publicKey };
       }),
       spentInvites: answer.spentInvites ?? [],
       departed: answer.departed ?? [],
@@ -318,7 +317,7 @@ export abstract class SharingCalls extends SignedInCalls {
         return { member, wrappedKey: toBase64(wrappedKey) };
       }),
     });
-    return (await this.request(sharedWorkspacePath(owner, logName, "rotate"), rotation)).json();
+    return answerOf(await this.request(sharedWorkspacePath(owner, logName, "rotate"), rotation));
   }
 
   async leaveSharedWorkspace(owner: string, logName: string): Promise<void> {

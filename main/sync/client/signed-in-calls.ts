@@ -126,7 +126,7 @@ export abstract class SignedInCalls {
 
   protected async read<Answer>(
     path: string,
-    isAnswer: (body: Record<string, unknown>) => boolean,
+    isAnswer?: (body: Record<string, unknown>) => boolean,
   ): Promise<Answer> {
     return answerOf(await this.request(path), isAnswer);
   }

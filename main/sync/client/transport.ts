@@ -1,7 +1,6 @@
 // The requests for the change log, copies between devices, pairing, devices and the account. Those
 // for sharing are in `sharing-calls.ts`.
 
-import { recordOf } from "../../../shared/json.ts";
 import { deviceName } from "../../../shared/text.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import {
@@ -96,10 +95,9 @@ export class SyncTransport extends SharingCalls {
     const { keyEpoch } = address;
     const path = `/v1/sync/changes${partitionQuery(logName, address)}`;
     const response = await this.postRecords(path, blobs, { keyEpoch }, [409]);
-    const body = recordOf(await response.json()) as LogIdentity & {
-      error?: { type?: string };
-      keyEpoch?: number;
-    };
+    const body = await answerOf<LogIdentity & { error?: { type?: string }; keyEpoch?: number }>(
+      response,
+    );
     if (response.status !== 409) return body;
     if (body.error?.type === "key_rotated") {
       throw new KeyRotatedError(body.keyEpoch ?? null, "The workspace key has changed");
@@ -180,15 +178,15 @@ export class SyncTransport extends SharingCalls {
     pairingId: string,
     sealedPayload: string,
     enrollmentGrant: string,
-  ): Promise<unknown> {
+  ): Promise<void> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/approve`;
-    return (await this.request(path, jsonPost({ sealedPayload, enrollmentGrant }))).json();
+    await this.request(path, jsonPost({ sealedPayload, enrollmentGrant }));
   }
 
   /** Refuses a device, or deletes an invite that nobody has used. */
-  async cancelPairing(pairingId: string): Promise<unknown> {
+  async cancelPairing(pairingId: string): Promise<void> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/cancel`;
-    return (await this.request(path, jsonPost({}))).json();
+    await this.request(path, jsonPost({}));
   }
 
   async listDevices(): Promise<DeviceRow[]> {
@@ -264,16 +262,16 @@ export class SyncTransport extends SharingCalls {
   }
 
   async me(): Promise<AccountRow> {
-    return this.read("/v1/auth/me", () => true);
+    return this.read("/v1/auth/me");
   }
 
   async linkGoogle(idToken: string): Promise<IdentitiesRow> {
-    return answerOf(await this.request("/v1/auth/link/google", jsonPost({ idToken })), () => true);
+    return answerOf(await this.request("/v1/auth/link/google", jsonPost({ idToken })));
   }
 
   async linkApple(identityToken: string, authorizationCode?: string): Promise<IdentitiesRow> {
     const init = jsonPost({ identityToken, authorizationCode });
-    return answerOf(await this.request("/v1/auth/link/apple", init), () => true);
+    return answerOf(await this.request("/v1/auth/link/apple", init));
   }
 
   /** Only a clear yes counts, because the account's keys on this device are deleted next. */
@@ -338,8 +336,8 @@ export class SyncTransport extends SharingCalls {
     content: string;
     prompt?: string;
     note?: string;
-  }): Promise<unknown> {
-    return (await this.request("/v1/reports/ai-response", jsonPost(input))).json();
+  }): Promise<void> {
+    await this.request("/v1/reports/ai-response", jsonPost(input));
   }
 }
 
