@@ -143,7 +143,6 @@ export interface VaultKeyRequest {
 }
 
 export interface VaultKeyRequestHandle {
-  requestId: string;
   /** For the user to type on the device that sends the key. */
   code: string;
 }

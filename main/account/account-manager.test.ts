@@ -146,9 +146,13 @@ test("a device that was refused the key is not named as one that could give it b
   await laptop.account.setupNewVault();
   const desktop = await computer("desktop");
   await desktop.signIn();
-  const { requestId } = await desktop.account.keyRequests.requestVaultKey();
-  await laptop.account.keyRequests.listVaultKeyRequests();
-  await laptop.account.keyRequests.denyVaultKeyRequest(requestId);
+  desktop.account.keyRequests.requestVaultKey();
+  const request = await vi.waitFor(async () => {
+    const [waiting] = await laptop.account.keyRequests.listVaultKeyRequests();
+    expect(waiting).toBeDefined();
+    return waiting!;
+  }, 60_000);
+  await laptop.account.keyRequests.denyVaultKeyRequest(request.id);
   expect((await laptop.account.forgetKeyPreview()).keyHolders).toEqual([]);
 });
 

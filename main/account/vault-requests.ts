@@ -45,30 +45,20 @@ export class VaultKeyRequests {
 
   // On the device without the key
 
-  /** A device that already has a key must set `replace`, to get that of another device instead. */
-  async requestVaultKey({ replace = false } = {}): Promise<VaultKeyRequestHandle> {
+  /**
+   * The code comes from this device and doesn't wait for the server, which could otherwise show another
+   * one meanwhile. A device that already has a key must set `replace`, to get that of another device.
+   */
+  requestVaultKey({ replace = false } = {}): VaultKeyRequestHandle {
     const account = this.#account;
     const own = account.session?.vaultKeyHex;
     if (own && !replace) throw new Error("this device already has the vault key");
     const request = requestKey();
-    const transport = account.requireTransport();
-    const latest: typeof account.keyRequest = (account.keyRequest = {});
-    // The user may have cancelled it meanwhile, or begun another one.
-    const checkLatest = () => {
-      if (account.keyRequest !== latest) throw new Error(KEY_CHANGE_CANCELLED);
-    };
-    // One after the other: the server only keeps the one that comes last.
-    return this.#requests.run(async () => {
-      checkLatest();
-      const { requestId } = await transport.requestVaultKey(request.publicKeyB64);
-      latest.id = requestId;
-      if (account.keyRequest !== latest) await transport.withdrawVaultKeyRequest(requestId);
-      checkLatest();
-      this.#coming = this.#takeKey(request);
-      // The failure is reported by `awaitVaultKey`.
-      this.#coming.catch(() => {});
-      return { requestId, code: request.code };
-    });
+    account.keyRequest = {};
+    this.#coming = this.#takeKey(request);
+    // The failure is reported by `awaitVaultKey`.
+    this.#coming.catch(() => {});
+    return { code: request.code };
   }
 
   /** Resolves when the vault is open and has a first copy. */
@@ -77,7 +67,7 @@ export class VaultKeyRequests {
     return this.#coming;
   }
 
-  async #takeKey({ open }: KeyRequest): Promise<void> {
+  async #takeKey({ publicKeyB64, open }: KeyRequest): Promise<void> {
     const account = this.#account;
     const { session, keyRequest } = account;
     const before = session?.vaultKeyHex;
@@ -86,7 +76,7 @@ export class VaultKeyRequests {
     let received: PairingPayload;
     let sender: string;
     try {
-      const answer = await this.#answer();
+      const answer = await this.#answerTo(publicKeyB64);
       received = open(answer.sealedPayload);
       sender = answer.approvedByDevice ?? "";
     } catch (error) {
@@ -111,11 +101,18 @@ export class VaultKeyRequests {
     });
   }
 
-  async #answer(): Promise<{ sealedPayload: string; approvedByDevice?: string }> {
+  async #answerTo(publicKey: string) {
     const account = this.#account;
     const { keyRequest: request, now, timers } = account;
     const transport = account.requireTransport();
     const isOurs = () => request !== undefined && account.keyRequest === request;
+    // One after the other: the server only keeps the one that comes last.
+    await this.#requests.run(async () => {
+      if (!isOurs()) return;
+      const { requestId } = await transport.requestVaultKey(publicKey);
+      request!.id = requestId;
+      if (!isOurs()) await transport.withdrawVaultKeyRequest(requestId);
+    });
     const ask = async () => {
       const answer = await transport.pollVaultKeyRequest(request!.id!).catch(notYet);
       const { status, sealedPayload, approvedByDevice } = answer ?? {};

@@ -15,7 +15,7 @@ import { ConfirmationCode } from "./devices/CodeDialog.tsx";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
-/** The request for the other key. The code, which comes a moment later, is typed on the other computer. */
+/** The request for the other key, with the code to type on the other computer or why it has failed. */
 interface Asking {
   /** Names the key that this computer has. */
   instead: string | undefined;
@@ -28,7 +28,6 @@ const asks = latestOnly();
 async function askForOtherKey({ keyName: instead }: AccountStatus): Promise<void> {
   const isLatest = asks.begin();
   const show = (state: Asking | null) => isLatest() && asking.set(state);
-  show({ instead });
   try {
     const { code } = await assistant.vaultRequestAsk(true);
     show({ instead, code });
@@ -57,7 +56,7 @@ function OtherKeyCode({ keyName }: { keyName: string | undefined }) {
     <Dialog
       alone
       staysOnPress
-      title={error ? "No key has come" : code ? "Go to the other computer" : "One moment…"}
+      title={error ? "No key has come" : "Go to the other computer"}
       onClose={close}
       foot={<Button onClick={close}>{error ? "Close" : "Cancel"}</Button>}
     >

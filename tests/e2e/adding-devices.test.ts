@@ -98,10 +98,13 @@ test("who refuses a key request keeps their data, and a backup opens it without 
   await signInWithNotes(first);
   await press(second.page, /^Continue/);
   await second.page.locator(".auth-asking").waitFor();
+  // The server could write another code there.
+  expect(await second.page.locator("body").innerText()).not.toContain("@");
   await first.page.getByRole("button", { name: "Not me" }).waitFor();
   await expectNoBarriers(first.page);
   await press(first.page, "Not me");
   await second.page.getByText("Your other device declined to send the key").waitFor();
+  await second.page.getByText("You are signed in as ada@example.org.").waitFor();
   await expectNoBarriers(second.page);
 
   await openAccount(first);

@@ -131,7 +131,6 @@ test("an owner who lost everything begins anew, and the other one reads what it 
   await lost.close();
 
   const signedIn = ada.signIn("ada@home.example");
-  await ada.page.getByText("You are signed in as ada@home.example.").waitFor();
   await button(ada, "No other device and no backup? Start fresh").click();
   await ada.page.getByText("To share again, you need new invites.").waitFor();
   await ada.screenshot("start-fresh");

@@ -8,7 +8,7 @@ import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import { decodePairingInvite, requestKey, sealPairingPayload } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household, sendKey, type Household } from "../stand-ins/device.ts";
+import { askForKey, eventually, household, sendKey, type Household } from "../stand-ins/device.ts";
 
 const dataDir = mkdtempSync(join(tmpdir(), "handing-over-"));
 const server = await startTestServer({ dataDir });
@@ -49,7 +49,7 @@ for (const withKey of [true, false]) {
     const ada = await home.device("ada", { withKey });
     const stranger = await home.device("stranger", { withKey: false });
     await stranger.page.accountSetupVault();
-    const { requestId, code } = await ada.page.vaultRequestAsk(true);
+    const { requestId, code } = await askForKey(ada, stranger, true);
     await stranger.page.vaultRequestApprove(requestId, guessed(code));
     await expect(ada.page.vaultRequestAwait()).rejects.toThrow(REFUSAL);
     expect((await ada.page.accountStatus()).vaultReady).toBe(withKey);
@@ -66,7 +66,7 @@ test("a server that puts its own key in the place of the new computer's gets not
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { withKey: false });
   const between = requestKey();
-  const { requestId, code } = await desk.page.vaultRequestAsk();
+  const { requestId, code } = await askForKey(desk, laptop);
   const replace = "UPDATE vault_requests SET public_key = ? WHERE id = ?";
   onServer(replace, between.publicKeyB64, requestId);
   await laptop.page.vaultRequestApprove(requestId, code);
@@ -110,9 +110,9 @@ test("whoever has seen a link can't hand over a key of their own, or get that of
 });
 
 test("whoever the server leads into another account gets its key only if both addresses are theirs", async () => {
-  await home.device("laptop");
+  const laptop = await home.device("laptop");
   const bens = await home.device("bens", { withKey: false });
-  const { requestId, code } = await bens.page.vaultRequestAsk();
+  const { requestId, code } = await askForKey(bens, laptop);
   const { transport } = await server.signIn(email);
   const [request] = await transport.listVaultKeyRequests();
   const payload = { vaultKeyHex: "0f".repeat(32), email: "cleo@home.example" };
@@ -216,7 +216,7 @@ test("a new computer knows who may read a workspace, also if the server hides th
   await laptop.page.sharedWorkspaceShare("default");
   await laptop.page.syncNow();
   const tablet = await home.device("tablet", { withKey: false });
-  const { requestId, code } = await tablet.page.vaultRequestAsk();
+  const { requestId, code } = await askForKey(tablet, laptop);
   onServer("DELETE FROM changes WHERE workspace = '_registry'");
   onServer("UPDATE partitions SET latest = 0 WHERE workspace = '_registry'");
   await laptop.page.vaultRequestApprove(requestId, code);

@@ -17,6 +17,7 @@ import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { placeOf } from "../../shared/account.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import {
+  askForKey,
   eventually,
   household,
   sendKey,
@@ -104,7 +105,7 @@ test("whoever has gone back joins nothing when the approval comes later", async 
 test("a signed-in device asks for the key, and has every workspace", async () => {
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { withKey: false });
-  const { requestId, code } = await desk.page.vaultRequestAsk();
+  const { requestId, code } = await askForKey(desk, laptop);
   expect(await laptop.page.vaultRequestsList()).toMatchObject([{ deviceName: "desk" }]);
   expect(await laptop.page.vaultRequestApprove(requestId, code)).toEqual({ ok: true });
   await desk.page.vaultRequestAwait();

@@ -28,6 +28,7 @@ import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crd
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import {
+  askForKey,
   eventually,
   household,
   sendKey,
@@ -642,7 +643,7 @@ test("a workspace that was shared after a fresh start stays shared when the olde
     return answer;
   });
   onTestFinished(() => polls.mockRestore());
-  const { requestId, code } = await older.page.vaultRequestAsk(true);
+  const { requestId, code } = await askForKey(older, fresh, true);
   const taken = older.page.vaultRequestAwait();
   await fresh.page.vaultRequestApprove(requestId, code);
   // The key is on its way, so its sender can't say any more that this is shared.
@@ -849,7 +850,7 @@ test("the question before a fresh start is taken back when the key arrives", asy
   });
   const heard: string[] = [];
   page.onEvent(({ type }) => heard.push(type));
-  const { requestId, code } = await page.vaultRequestAsk();
+  const { requestId, code } = await askForKey({ page }, first);
   const fresh = page.accountSetupVault().catch((error: Error) => error.message);
   await isAsked;
 
@@ -893,7 +894,7 @@ describe("before another key ends all sharing, its person is asked", () => {
           expect((await device.page.workspaceState()).activeId).not.toBeNull();
         });
         const third = await home.device("third", { withKey: false });
-        const { requestId, code } = await third.page.vaultRequestAsk();
+        const { requestId, code } = await askForKey(third, asked);
         const go = () => asked.page.vaultRequestApprove(requestId, code);
         return { ada: { home, email, device }, asked, go };
       },

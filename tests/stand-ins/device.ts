@@ -11,6 +11,7 @@ import type { AccountSession } from "../../main/account/types.ts";
 import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
 import { toHex } from "../../main/crypto/encodings.ts";
 import { generateDeviceKeyPair, generateVaultKey } from "../../main/crypto/keys.ts";
+import type { VaultKeyRequestRow } from "../../main/sync/client/transport.ts";
 import { shortPauses } from "./clock.ts";
 import { MemoryShell, type MemoryWindow } from "./memory-shell.ts";
 import type { SecretBox } from "../../main/shell/types.ts";
@@ -208,9 +209,29 @@ export async function sendKey(
   to: Pick<Device, "page">,
   replace = false,
 ): Promise<void> {
-  const { requestId, code } = await to.page.vaultRequestAsk(replace);
+  const { requestId, code } = await askForKey(to, from, replace);
   await from.page.vaultRequestApprove(requestId, code);
   await to.page.vaultRequestAwait();
+}
+
+/** One computer shows its code, and the other one has heard that it asks for the key. */
+export async function askForKey(
+  to: Pick<Device, "page">,
+  from: Pick<Device, "page">,
+  replace = false,
+): Promise<{ requestId: string; code: string }> {
+  const { deviceId } = await to.page.accountStatus();
+  const waiting = async () => {
+    const requests = (await from.page.vaultRequestsList()) as VaultKeyRequestRow[];
+    return requests.find((request) => request.deviceId === deviceId)?.id;
+  };
+  const earlier = await waiting();
+  const { code } = await to.page.vaultRequestAsk(replace);
+  return eventually(async () => {
+    const requestId = await waiting();
+    if (!requestId || requestId === earlier) throw new Error("The request hasn't arrived yet.");
+    return { requestId, code };
+  });
 }
 
 /** Repeats a check until it no longer throws, so that a busy machine doesn't make a test fail. */

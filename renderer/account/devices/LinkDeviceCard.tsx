@@ -76,12 +76,12 @@ function LinkForm({ link }: { link: DeviceLink }) {
 }
 
 function Joining({ code, progress }: { code: string; progress?: PairingProgress }) {
-  const phase = progress?.side === "new" ? progress.phase : undefined;
+  const phase = code && progress?.side === "new" ? progress.phase : undefined;
   return (
     <>
       <div className="stack loose pairing-news" aria-live="polite">
         <p className="dim">{phase ? phaseLabel(phase) : "Claiming the invite…"}</p>
-        {phase === "awaiting-approval" && code && <ConfirmationCode code={code} />}
+        {phase === "awaiting-approval" && <ConfirmationCode code={code} />}
       </div>
       <HandoverSteps
         phase={phase}

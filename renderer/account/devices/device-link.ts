@@ -42,7 +42,7 @@ export function createDeviceLink(onJoined: () => void) {
     const { invite, deviceName: typed } = store.getSnapshot();
     if (isJoining(store.getSnapshot())) return;
     const isLatest = joins.begin();
-    set({ stage: "redeeming", error: null });
+    set({ stage: "redeeming", error: null, code: "" });
     try {
       const deviceName = typed.trim() || (await assistant.accountDeviceName());
       const { pairingId, code } = await assistant.pairingRedeem({

@@ -97,11 +97,6 @@ function AddThisDevice({ gate }: VaultScreenProps) {
   return (
     <AuthScreen sign={<KeyMark />}>
       <AuthTitle>Add this device</AuthTitle>
-      {status?.email && (
-        <AuthText>
-          You are signed in as <b>{status.email}</b>.
-        </AuthText>
-      )}
       {status?.keyClosed && !status.encryptsAtRest && (
         <AuthText>
           Your key may be on this computer, in a keychain that is locked. Unlock the keychain and
@@ -134,6 +129,7 @@ function AddThisDevice({ gate }: VaultScreenProps) {
   );
 }
 
+/** The code stands alone: others could have written another one into an address or a name beside it. */
 function KeyRequest({ gate }: VaultScreenProps) {
   const { status, ask, busy } = useStore(gate);
   const askForKey = () => void gate.askForKey();
@@ -144,13 +140,18 @@ function KeyRequest({ gate }: VaultScreenProps) {
       return (
         <div className="card auth-asking" role="status">
           <p>On one of your other computers, press “Send the key” and type this code:</p>
-          <ConfirmationCode code={ask.code ?? "…"} />
+          <ConfirmationCode code={ask.code} />
         </div>
       );
     case "unanswered":
       return (
         <>
           <AuthText>{ask.message}</AuthText>
+          {status?.email && (
+            <AuthText>
+              You are signed in as <b>{status.email}</b>.
+            </AuthText>
+          )}
           {status?.sessionEnded ? (
             <AuthButton title="Sign in again" busy={busy} onClick={() => void gate.signOut()} />
           ) : (

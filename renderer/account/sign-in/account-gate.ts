@@ -24,8 +24,8 @@ export type VaultProbe =
 /** The state of this device's request for the key. */
 export type VaultAsk =
   | { state: "idle" }
-  /** The code, which comes a moment later, is for the user to type on another device. */
-  | { state: "asking"; code?: string }
+  /** The code is for the user to type on another device. */
+  | { state: "asking"; code: string }
   | { state: "unanswered"; message: string };
 
 /** "pairing" if the user has chosen to be added by another device. */
@@ -137,10 +137,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
     try {
       const isElsewhere = await assistant.accountHasVaultElsewhere();
       if (!isLatest()) return;
-      if (isElsewhere) {
-        set({ probe: { state: "has-data" } });
-        return await askForKey();
-      }
+      if (isElsewhere) return await askForKey();
       set({ probe: { state: "empty" } });
       await assistant.accountSetupVault();
       await read();
@@ -151,17 +148,17 @@ export function createAccountGate(known: AccountStatus | null = null) {
 
   async function askForKey(): Promise<void> {
     const isLatest = asks.begin();
-    set({ failure: null, ask: { state: "asking" } });
+    const show = (ask: VaultAsk) => isLatest() && set({ probe: { state: "has-data" }, ask });
+    set({ failure: null });
     try {
       const { code } = await assistant.vaultRequestAsk();
-      if (!isLatest()) return;
-      set({ ask: { state: "asking", code } });
+      show({ state: "asking", code });
       await assistant.vaultRequestAwait();
       if (!isLatest()) return;
       set({ ask: { state: "idle" } });
       await read();
     } catch (error) {
-      if (isLatest()) set({ ask: { state: "unanswered", message: signInFailure(error).message } });
+      show({ state: "unanswered", message: signInFailure(error).message });
     }
   }
 
