@@ -1,5 +1,6 @@
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { Button } from "../parts/Button.tsx";
+import { WorkspaceName } from "./WorkspaceName.tsx";
 
 interface OtherWorkspacesProps {
   /** The workspace that can't be shown, which is left out. */
@@ -17,7 +18,7 @@ export function OtherWorkspaces({ exceptId, workspaces, onSwitch }: OtherWorkspa
       <h2 className="group-title">Or open another workspace</h2>
       {others.map((workspace) => (
         <Button key={workspace.id} look="quiet" onClick={() => onSwitch(workspace.id)}>
-          {workspace.icon} {workspace.name}
+          {workspace.icon} <WorkspaceName workspace={workspace} />
           {workspace.encrypted && " 🔒"}
         </Button>
       ))}

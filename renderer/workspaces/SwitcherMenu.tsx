@@ -10,7 +10,7 @@ import { MenuLine } from "../parts/Menu.tsx";
 import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { IconGrid } from "./icons.tsx";
 import { Invitations } from "./Invitations.tsx";
-import { whoseWorkspace } from "./workspace-names.ts";
+import { WorkspaceName } from "./WorkspaceName.tsx";
 import type { WorkspaceActions } from "./use-workspace-actions.tsx";
 
 interface SwitcherMenuProps extends WorkspaceActions {
@@ -72,10 +72,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
                 onClick={closeAnd(() => workspace !== active && props.onSwitch(workspace.id))}
               >
                 <span aria-hidden="true">{workspace.icon}</span>
-                <span className="ellipsis">
-                  {workspace.name}
-                  <Whose workspace={workspace} />
-                </span>
+                <WorkspaceName workspace={workspace} />
                 <Marks workspace={workspace} />
                 {workspace === active && <Sign text="✓" size={14} />}
               </button>
@@ -139,11 +136,6 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
       )}
     </div>
   );
-}
-
-function Whose({ workspace }: { workspace: PublicWorkspace }) {
-  const whose = whoseWorkspace(workspace);
-  return whose && <small> · {whose}</small>;
 }
 
 function Entry({ onClick, children }: { onClick: () => void; children: ReactNode }) {

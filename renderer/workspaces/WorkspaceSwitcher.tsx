@@ -13,6 +13,7 @@ import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { keepFocusInside } from "../parts/Dialog.tsx";
 import { Sign, Waiting } from "../parts/Glyph.tsx";
 import { SwitcherMenu } from "./SwitcherMenu.tsx";
+import { WorkspaceName } from "./WorkspaceName.tsx";
 import type { WorkspaceActions } from "./use-workspace-actions.tsx";
 import "./workspaces.css";
 
@@ -64,18 +65,16 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
         onPointerEnter={readInvites}
         onClick={() => (place ? close() : open())}
       >
-        <span className="ellipsis">
-          {active ? (
-            <>
-              <span className="switcher-icon" aria-hidden="true">
-                {active.icon}
-              </span>{" "}
-              {active.name}
-            </>
-          ) : (
-            "Workspace"
-          )}
-        </span>
+        {active ? (
+          <>
+            <span className="switcher-icon" aria-hidden="true">
+              {active.icon}
+            </span>
+            <WorkspaceName workspace={active} />
+          </>
+        ) : (
+          "Workspace"
+        )}
         {invites.length > 0 && <Waiting label="An invite waits here" />}
         <Sign text="▾" size={14} />
       </button>

@@ -40,6 +40,17 @@ const menuText = () => document.querySelector(".switcher-menu")?.textContent;
 const press = (key: string) =>
   document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
 
+const theirs = { ...sharing("active").shared, ownerEmail: "ben@home.example" };
+test.each([
+  { name: "alone", fields: {}, whose: undefined },
+  { name: "with others", fields: sharing("active", "owner"), whose: "Shared by you" },
+  { name: "as Ben's guest", fields: { shared: theirs }, whose: "ben@home.example" },
+])("whoever writes $name sees it at the name of the workspace", async ({ fields, whose }) => {
+  await openMenu([aWorkspace("home", fields)]);
+  const shown = document.querySelector(".switcher .workspace-name")!.children;
+  expect([...shown].map((line) => line.textContent)).toEqual(["home", whose].filter(Boolean));
+});
+
 test("a name is written once, trimmed, and only when it is another one", async () => {
   const { page, asked } = await openMenu([HOME], { workspaceRename: () => [HOME] });
   const rename = async (name: string, key: string) => {
