@@ -42,8 +42,8 @@ const cases: {
     asked: ADA,
   },
   {
-    name: "Ada has a new account",
-    session: { accountId: "new", email: ADA, emailDoor: "google" },
+    name: "Ada has a new account, and Google now writes her address with a capital letter",
+    session: { accountId: "new", email: "Ada@home.example", emailDoor: "google" },
     found: ["erased"],
   },
   {

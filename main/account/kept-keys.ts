@@ -2,6 +2,7 @@
 
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
+import { normalizeEmail } from "../../shared/sharing.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import type { KeyList } from "../sync/copies/backup-records.ts";
@@ -99,16 +100,18 @@ export async function claimNotesHere(
   }: Pick<AccountManagerOptions, "credentials" | "ownerOf" | "confirm">,
   { accountId, email, server: here, vaultKeyHex }: AccountSession,
 ): Promise<string[]> {
+  const isOwn = (address?: string | null) =>
+    !!address && !!email && normalizeEmail(address) === normalizeEmail(email);
   const own = await keptVaultKeysOf(credentials, accountId);
   // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
   const owner = ownerOf(accountId);
   const hasFiles = owner !== undefined;
   const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
     ([id, { label, server = here }]) =>
-      id !== accountId && ownerOf(id) !== undefined && label && label === email && server === here,
+      id !== accountId && ownerOf(id) !== undefined && isOwn(label) && server === here,
   );
   // The server may have named this address for somebody else who had joined here by a link.
-  const confirmed = named.filter(([, list]) => list.confirmed === email);
+  const confirmed = named.filter(([, list]) => isOwn(list.confirmed));
   // The server may also have led this account's files to another one for a while.
   const earlier = hasFiles ? [] : confirmed.length > 0 ? confirmed : named;
   const found: KnownKeys[] = earlier.map(([, list]) => list);
@@ -116,7 +119,7 @@ export async function claimNotesHere(
   if (hasFiles || own.keys.length > 0) found.push(own);
   // A link brings the key, and somebody else's computer may have sent it with any address.
   const isProven = ({ keys: [latest], confirmed }: KnownKeys) =>
-    vaultKeyHex ? latest === vaultKeyHex : confirmed !== undefined && confirmed === email;
+    vaultKeyHex ? latest === vaultKeyHex : isOwn(confirmed);
   // Each writer is asked about: the user may have used this device, and somebody else, too.
   const writers = new Set(found.filter((list) => !isProven(list)).map(writerOf));
   for (const writer of writers) {

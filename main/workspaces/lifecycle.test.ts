@@ -289,6 +289,15 @@ test("a workspace that opens first from the lock screen begins with the settings
   expect(workspaces.settings!.get().maxSteps).toBe(12);
 });
 
+test("the settings that were used last also count after the server has given the account another id", async () => {
+  let workspaces = await start();
+  workspaces.settings!.update({ maxSteps: 12 });
+  await workspaces.end();
+  signedInAs = "bob";
+  workspaces = await start();
+  expect(workspaces.settings!.get().maxSteps).toBe(12);
+});
+
 test("when a workspace does not open, the one before is there again and the error is told", async () => {
   const workspaces = await start();
   await workspaces.create({ name: "Broken" });

@@ -306,7 +306,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       const { lock, key } = password ? createLock(password) : {};
       const { id } = registry.create({ name, icon, lock });
       try {
-        if (!copySettings) this.#settingsOf(registry.dirFor(id), key).update({});
+        // Who reads the chat stays as it is. Only the keys are left behind.
+        if (!copySettings) {
+          this.#settingsOf(registry.dirFor(id), key).update(await this.#lastSettings());
+        }
         await this.#moveTo(id, { key });
       } catch (error) {
         // Otherwise each attempt would leave an empty workspace.
@@ -716,8 +719,16 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   /** They are kept like the keys, since a workspace with a password has encrypted settings. */
   #rememberSettings({ id }: OpenAccount, settings: SettingsStore): void {
-    const kept = this.#options.keyStore.set(settingsIdOf(id), JSON.stringify(settings.get()));
-    void reportKeyFailure(id, kept);
+    const { keyStore } = this.#options;
+    void reportKeyFailure(id, keyStore.set(settingsIdOf(id), JSON.stringify(settings.get())));
+    void reportKeyFailure(id, keyStore.set(LAST_ACCOUNT, id));
+  }
+
+  /** Of any account on this computer: the server could give the user's account another id. */
+  async #lastSettings(): Promise<unknown> {
+    const { keyStore } = this.#options;
+    const id = (await keyStore.get(LAST_ACCOUNT)) ?? this.#requireAccount().id;
+    return parseJson((await keyStore.get(settingsIdOf(id))) ?? "");
   }
 
   /**
@@ -726,14 +737,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
    */
   async #takeSettingsAlong(settings: SettingsStore, folder: string): Promise<void> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
-    const { id, registry } = this.#requireAccount();
-    const { account, keyStore } = this.#options;
+    const { registry } = this.#requireAccount();
     try {
-      const ids = [id, ...(await account.earlierAccounts())];
-      const kept = await Promise.all(ids.map((each) => keyStore.get(settingsIdOf(each))));
-      const last = kept.find(Boolean);
+      const last = await this.#lastSettings();
       if (!last) return;
-      const { servers } = settings.update(parseJson(last));
+      const { servers } = settings.update(last);
       await this.#options.copyModelKeys(registry.dirFor(registry.getActiveId()), folder, servers);
     } catch (error) {
       // The keychain may be locked. The chat will say that a key is missing.
@@ -833,6 +841,8 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
 }
 
 const settingsIdOf = (accountId: string) => `workspace.${accountId}.settings`;
+/** Names the account that was open last on this computer. */
+const LAST_ACCOUNT = "workspace.last-account";
 
 /** A restore that was cancelled leaves an empty folder, which doesn't count. */
 function holdsWorkspace(accountFolder: string): boolean {

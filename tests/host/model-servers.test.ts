@@ -90,6 +90,12 @@ test("a server that is added answers at once, also in a workspace that copies th
   expect(settings.activeModel).toEqual({ serverId: id, modelId: "" });
   expect(await page.chatSend({ text: "Hello" })).toMatchObject({ error: null });
 
+  // Without its key, the server refuses. But the account server must not answer in its place.
+  await page.workspaceCreate({ name: "Without keys", copySettings: false });
+  expect(await page.chatSend({ text: "Hello" })).toMatchObject({ status: "failed" });
+  expect((await page.settingsGet()).activeModel.serverId).toBe(id);
+
+  await page.workspaceSwitch("default");
   await page.workspaceCreate({ name: "Trip", copySettings: true });
   expect(await page.chatSend({ text: "Hello" })).toMatchObject({ error: null });
 });
