@@ -1,9 +1,12 @@
 // The requests that concern other people. Records and keys are encrypted. Public keys are sent as
 // hex, all other bytes as base64.
 
+import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
 import { addressOf } from "../../../shared/text.ts";
+import { readMs } from "../../../shared/time.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
+import { isSafeId } from "../../lib/files.ts";
 import { answerOf, hasTexts, jsonPost } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery, type LogIdentity } from "./partitions.ts";
 import { SignedInCalls } from "./signed-in-calls.ts";
@@ -121,8 +124,12 @@ export abstract class SharingCalls extends SignedInCalls {
 
   async listIncomingInvites(): Promise<IncomingInvite[]> {
     const listed = await this.list<IncomingInvite>("/v1/invites/incoming", "invites");
-    // Without its id, the account's computers couldn't note that they have left what it was for.
-    const invites = listed.filter((invite) => hasTexts({ ...invite }, "id"));
+    // Without its id, the account's computers couldn't note that they have left what it was for. And
+    // the assistant reads ids and dates, which could be orders otherwise.
+    const invites = listed.filter((invite) => {
+      const { id, createdAt, expiresAt } = recordOf(invite);
+      return isSafeId(id) && [createdAt, expiresAt].every((time) => readMs(time) !== undefined);
+    });
     return invites.map((invite) => {
       const { id, fromAccount, payload } = invite;
       const fromEmail = addressOf(invite.fromEmail);
