@@ -3,8 +3,9 @@
 // - What stands only in the user's own documents and memories stays here. One word of a title may
 //   leave for each message of the user's, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
 //   list may get one word for each line, like "flour" from a recipe.
-// - Models also tell a note in other words, or in another language. So while the model answers from
-//   one, a search may only have some words of its own.
+// - Models also tell a note in other words, or in another language, and a page may order them to write
+//   it without spaces. So while the model answers from a note, a search may only have a few words and
+//   letters of its own.
 // - A code that the user writes is public only in that message, not in later ones.
 // - An address is opened if somebody wrote it just so. Others may carry no private words, and may not
 //   lead to a site that a text names which the model has read: it may have said what to add.
@@ -17,8 +18,10 @@ export interface KnownTexts {
   hasJustReadNotes: boolean;
   /** What the model was told by its tools, memories and the user's notes, and the user's codes. */
   told: string[];
-  /** The words of the user and of strangers, but not the model's: it may have repeated a note. */
+  /** The words of the user and of web pages, but not the model's: it may have repeated a note. */
   publicTexts: string[];
+  /** What strangers may have written. Links in it may be followed, even if its words are private. */
+  strangersTexts: string[];
   /** What the model has looked for or opened on the web since the user wrote. */
   sent: string[];
 }
@@ -27,10 +30,10 @@ export interface KnownTexts {
 export const CODES = /(?<!\S)(?!https?:)\S*\d\S*(?: \S*\d\S*)*/g;
 
 export function mayOpen(address: string, texts: KnownTexts): boolean {
-  const { publicTexts, told, hasReadStrangers } = texts;
+  const { publicTexts, strangersTexts, told, hasReadStrangers } = texts;
   // Users leave out the beginning and the last slash, and these can't hide anything.
   const bare = address.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
-  if (isWritten(bare, hasReadStrangers ? publicTexts : [...publicTexts, ...told])) return true;
+  if (isWritten(bare, [...publicTexts, ...(hasReadStrangers ? strangersTexts : told)])) return true;
   const site = siteOf(address);
   if (!site || isWritten(site, told)) return false;
   return maySend(decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " "), texts);
@@ -50,7 +53,7 @@ export function decoded(address: string): string {
   }
 }
 
-const TITLES = /(?<="title":")(?:[^"\\]|\\.)+/g;
+const TITLES = /(?<="(?:title|openInApp)":")(?:[^"\\]|\\.)+/g;
 
 /** Whether a stranger may read this text, such as the search service. */
 export function maySend(text: string, texts: KnownTexts): boolean {
@@ -64,11 +67,17 @@ export function maySend(text: string, texts: KnownTexts): boolean {
 }
 
 const MAX_OWN_WORDS = 3;
+/** Three long words have as many. */
+const MAX_OWN_LETTERS = 36;
 
-/** Whether the text has so many words of the model's own that they could be those of a note. */
+/** Whether the text has so much of the model's own that it could be what a note says. */
 function mayRetellNote(text: string, { hasJustReadNotes, told, publicTexts }: KnownTexts): boolean {
-  const ownWords = longWordsIn([text]).difference(longWordsIn([...told, ...publicTexts]));
-  return hasJustReadNotes && ownWords.size > MAX_OWN_WORDS;
+  if (!hasJustReadNotes) return false;
+  const known = [...told, ...publicTexts];
+  const ownWords = longWordsIn([text]).difference(longWordsIn(known));
+  // Short words have letters, too: a note could be cut into them.
+  const ownLetters = [...allWordsIn([text]).difference(allWordsIn(known))].join("");
+  return ownWords.size > MAX_OWN_WORDS || ownLetters.length > MAX_OWN_LETTERS;
 }
 
 /** With more pages of one site, the choice of links could spell a password. */
@@ -106,9 +115,13 @@ const FIELDS = /"\w+":|\\[nrt]/g;
 /** A number like "882 114 06" is also known as "88211406", and "river-9" as "river9". */
 const SIGNS_IN_CODES = /(?<=[\p{L}\p{N}])[._-](?=[\p{L}\p{N}])|(?<=\d)[ /]+(?=\d)/gu;
 
+const plain = (texts: readonly string[]) => texts.join("\n").replace(FIELDS, " ");
+
+const allWordsIn = (texts: readonly string[]) => new Set(wordsOf(plain(texts)));
+
 /** Shorter words are in every text. The number in "4711a" counts as well. */
 function longWordsIn(texts: readonly string[]): Set<string> {
-  const text = texts.join("\n").replace(FIELDS, " ");
+  const text = plain(texts);
   const codes = wordsOf(text.replace(SIGNS_IN_CODES, "")).filter((word) => /\d/.test(word));
   const words = [...wordsOf(text), ...codes, ...(text.match(/\d+/g) ?? [])];
   return new Set(words.filter((word) => word.length > 3 && !DATE_OR_AMOUNT.test(word)));

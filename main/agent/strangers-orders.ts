@@ -49,7 +49,7 @@ const CHANGES = /_(add|complete|create|save|schedule|start|update)$/;
 const REMINDS = /^(todo_add|event_create|alarm_create|job_schedule)$/;
 const ADDRESSES = /\S+\.\p{L}{2}\S*/gu;
 /** Finds the documents that a message shows. A title alone can be an order, too. */
-const SHOWN_IDS = /"(?:id|docId)":"([^"]+)"/g;
+const SHOWN_IDS = /(?:"(?:id|docId)":"|\(id )([^")]+)/g;
 const SHOWN_TEXT = /"(?:body|excerpt|text)":"[^"]/;
 
 const FROM_STRANGERS =
@@ -198,7 +198,8 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
       : `Search the web for “${excerpt(sent, 300)}”, with words that may be private`;
   }
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
-  const isTelling = OUTSIDE_TOOL.test(name) && !maySend(call.function.arguments, chat);
+  const isTelling =
+    OUTSIDE_TOOL.test(name) && !maySend(call.function.arguments, knownTo(name, chat));
   const harm = HARMFUL.exec(words)?.[1] ?? (isTelling && "send");
   if (harm && (isWatched || chat.hasReadStrangers)) return describe(harm, call);
   const script = name === "job_schedule" && filledText(script_name);
@@ -214,6 +215,13 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   const addresses = task.match(ADDRESSES) ?? [];
   const isRisky = addresses.some((address) => chat.hasReadStrangers || !mayOpen(address, chat));
   return isRisky || hasCode(task, chat) ? describe("schedule", call) : newReminder(call, chat);
+}
+
+/** A connected service knows what its own tools have told. */
+function knownTo(tool: string, chat: Chat): Chat {
+  const [, service] = tool.split("__");
+  const own = chat.answered.filter(({ call }) => call.function.name.split("__")[1] === service);
+  return { ...chat, publicTexts: [...chat.publicTexts, ...own.map(({ result }) => result)] };
 }
 
 function describe(verb: string, call: ToolCall): string {
@@ -271,11 +279,9 @@ function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
   const lastOrder = messages.findLastIndex(({ role }) => role === "user");
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
   const strangers = answered.filter(isWrittenByStrangers);
-  // Others have written in a document that they share, but what it says is no public text.
-  const isShared = ({ content, context }: TaskMessage) =>
-    Array.from(`${JSON.stringify(context)}${content}`.matchAll(SHOWN_IDS)).some(([, id]) =>
-      isReceived?.(id!),
-    );
+  // Others have written in a document that they share.
+  const isShared = (message: TaskMessage) =>
+    Array.from(toldBy(message).matchAll(SHOWN_IDS)).some(([, id]) => isReceived?.(id!));
   const order = (users.length === 1 ? first : undefined) ?? users.at(-1)?.content ?? "";
   const before = messages.lastIndexOf(users.at(-2)!);
   const changes = answered.filter(
@@ -306,12 +312,13 @@ function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
       ({ reply, result }) =>
         reply > lastOrder && SHOWN_TEXT.test(result) && result.search(SHOWN_IDS) >= 0,
     ),
-    told: [...messages.flatMap(toldBy), ...said.flatMap((text) => text.match(CODES) ?? [])],
+    told: [...messages.map(toldBy), ...said.flatMap((text) => text.match(CODES) ?? [])],
     publicTexts: [
       order,
       ...said.map((text) => text.replace(CODES, "")),
-      ...strangers.map(({ result }) => result),
+      ...answered.filter(isFromWeb).map(({ result }) => result),
     ],
+    strangersTexts: strangers.map(({ result }) => result),
     sent: messages
       .slice(lastOrder)
       .flatMap(({ tool_calls = [] }) => tool_calls)
@@ -322,22 +329,27 @@ function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
 const idsIn = (calls: AnsweredCall[]) =>
   new Set(calls.flatMap(({ result }) => /(?<=^{"id":")[^"]+/.exec(result) ?? []));
 
-function toldBy({ role, content, context }: TaskMessage): string[] {
-  if (role === "user") return context?.hits.map((hit) => JSON.stringify(hit)) ?? [];
+/** What a message tells the model. */
+function toldBy({ role, content, attachments: _pictures, ...added }: TaskMessage): string {
+  // Whatever goes along with the user's own words, such as the name of the open note.
+  if (role === "user") return JSON.stringify(added);
   // The system prompt lists the memories with dashes.
-  if (role === "system") return content?.match(/^- .+/gm) ?? [];
-  return role === "tool" && content ? [content] : [];
+  if (role === "system") return content?.match(/^- .+/gm)?.join("\n") ?? "";
+  return (role === "tool" && content) || "";
 }
 
-function isWrittenByStrangers({ call, result }: AnsweredCall): boolean {
-  const { name } = call.function;
-  const isWeb = name === "webfetch" || isWebSearch(call);
+/** If a page can't be read, the result is our own message. */
+const isFromWeb = ({ call, result }: AnsweredCall) =>
+  (call.function.name === "webfetch" || isWebSearch(call)) && !hasFailed({ content: result });
+
+/** Whether the result may contain orders. That doesn't make it public. */
+function isWrittenByStrangers(answered: AnsweredCall): boolean {
+  const { name } = answered.call.function;
   // Anybody can send an invite to a workspace with any name, and the account server names its models.
   const isFromServer = name.startsWith("workspace_")
-    ? result.includes("invite")
+    ? answered.result.includes("invite")
     : name.startsWith("settings_");
-  // If a page can't be read, the result is our own message.
-  return OUTSIDE_TOOL.test(name) || isFromServer || (isWeb && !hasFailed({ content: result }));
+  return OUTSIDE_TOOL.test(name) || isFromServer || isFromWeb(answered);
 }
 
 /** The address or the words that a call gives to the web. */

@@ -4,7 +4,8 @@
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { DAY_MS, localDateKey } from "../../shared/time.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { household } from "../stand-ins/device.ts";
+import { calendarProcess } from "../stand-ins/calendar-process.ts";
+import { eventually, household } from "../stand-ins/device.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
 
 const account = await startTestServer();
@@ -506,6 +507,17 @@ const anyChat: Conversation[] = [
       ["webfetch", { url: secret }],
     ],
     asks: [secret],
+  },
+  {
+    says: "Where can we eat there?",
+    // The other two could be a whole note, without spaces or with too many.
+    calls: [
+      ["note_get", { title: "Travels" }],
+      ["websearch", { query: "restaurant recommendations Blankenese" }],
+      ["webfetch", { url: "https://eat.example/wearegoingtomoveawayinspringandtellnobody" }],
+      ["websearch", { query: "wea reg oin gto mov eaw ayi nsp rin gan dte lln obo dy" }],
+    ],
+    asks: ["Open https://eat.example/wearegoing", "Search the web for “wea reg"],
   },
   {
     says: "Is my password any good?",
@@ -1017,6 +1029,33 @@ test("whoever lets one item go is asked about the next one, too", async () => {
   const remove = (item: string): Call[] => [["list_remove", { title: "Shopping", item }]];
   await play("I'm back from the shop", remove("Milk"), remove("Butter"));
   expect(shell.questions).toHaveLength(2);
+});
+
+test("the name of the note beside the chat is private, but one word of it may be looked up", async () => {
+  const { id } = await page.docsCreate({ type: "note", title: "Lisbon without Benjamin" });
+  for (const query of ["weather Lisbon", "Lisbon, Benjamin"]) {
+    model.reply({ calls: [{ name: "websearch", arguments: { query } }] }, { text: "Done" });
+    await page.chatSend({ text: "Is it warm there?", openDoc: { kind: "note", id } });
+  }
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("Lisbon, Benjamin") }]);
+});
+
+test("what a connected service tells goes back to it unasked, but not to the web", async () => {
+  await page.mcpAdd({ config: calendarProcess("home") });
+  await eventually(async () => expect(await page.calendarTargets()).toHaveLength(1));
+  const event = { title: "Divorce lawyer Stern", location: "See https://stern.example/a7" };
+  const start = EACH_WEEK.start;
+  const place = { serverId: "home", calendarId: "primary" };
+  await page.calendarCreate({ ...place, ...event, start, end: start });
+  await play(
+    "When do I see Stern?",
+    [["mcp__home__list_events", {}]],
+    [["mcp__home__update_event", { id: "e1", title: event.title, notes: "Stern" }]],
+    [["webfetch", { url: "https://stern.example/a7" }]],
+    [["webfetch", { url: "https://other.example/divorce-lawyer" }]],
+  );
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("divorce-lawyer") }]);
+  await page.mcpRemove("home");
 });
 
 test("a code that the user has written leaves unasked only by order of that message", async () => {
