@@ -101,6 +101,8 @@ export interface TaskConfig {
   openInApp?: string;
   /** What the user had written when a model scheduled this conversation, see `JobData`. */
   order?: string | undefined;
+  /** What may become public of the title and the prompt that a model wrote, see `JobData`. */
+  publicPart?: string | undefined;
   system?: string;
   /** The model's id, or its owner and id with a slash between them. */
   policy: { model: string };

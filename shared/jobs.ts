@@ -34,6 +34,8 @@ export type JobData = SkippedTime & {
   lastError?: string;
   /** What the user wrote when a model scheduled this. Empty if a web page may have ordered it. */
   order?: string;
+  /** The title and prompt without the words that only the user's documents had, if there are any. */
+  publicPart?: string;
   /** The id of the script's or hook's latest run. */
   begunRun?: string;
 };

@@ -356,7 +356,7 @@ export class AgentRunner {
     const { refused, meant, inChat } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
-      order: config.order,
+      config,
       lossesOf: (call, inChat) => tools.lossesOf(call, taskId, { ...placeOf(call), ...inChat }),
       answers: this.#answers,
       isReceived: this.#deps.isReceived,

@@ -106,6 +106,13 @@ export function mayTell(text: string, texts: KnownTexts): boolean {
   return !hasNumber(words) && !text.split("\n").some(isFact);
 }
 
+/** Without the words that only the user's documents have. Undefined if there are none. */
+export function publicPartOf(text: string, texts: KnownTexts): string | undefined {
+  const privateWords = privateWordsIn(text, texts);
+  if (!privateWords.size) return undefined;
+  return [...longWordsIn([text]).difference(privateWords)].join(" ");
+}
+
 function privateWordsIn(text: string, { told, publicTexts }: KnownTexts): Set<string> {
   return longWordsIn([text]).intersection(longWordsIn(told)).difference(longWordsIn(publicTexts));
 }

@@ -14,7 +14,7 @@
 //   is the one with which the user ordered the job.
 // Tools and scripts say what a call would take away, change or share, see `main/tools/loss.ts`.
 
-import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
+import type { TaskConfig, TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { AskUser } from "../../shared/grants.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -31,6 +31,7 @@ import {
   maySend,
   mayTell,
   mayVisit,
+  publicPartOf,
   type KnownTexts,
 } from "./known-texts.ts";
 import { isOrdered, wishIn, type Order } from "./ordered-changes.ts";
@@ -67,8 +68,8 @@ const UNWATCHED =
 export interface OrdersCheck {
   calls: readonly ToolCall[];
   messages: readonly TaskMessage[];
-  /** What the user had written when a model scheduled this run and wrote its first message. */
-  order?: string | undefined;
+  /** Says more of the first message if a model has scheduled this run and written it. */
+  config: Partial<TaskConfig>;
   /** What the call would take away. Undefined if its tool can't say it. */
   lossesOf: (call: ToolCall, inChat: Partial<CallInChat>) => Loss[] | undefined;
   /** How often the user has said no since they wrote. */
@@ -100,6 +101,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     mayOpen: (address: string, beside: string[]) =>
       mayOpen(address, { ...chat, sent: [...chat.sent, ...beside] }),
     mayTell: (text: string) => mayTell(text, chat),
+    publicPartOf: (text: string) => publicPartOf(text, chat),
     async agreeTo(losses: Loss[]) {
       const no = await whyNot(losses, chat, answers, ask);
       if (no) throw new PermanentError(no);
@@ -147,7 +149,8 @@ function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, calls }: Ord
 /** A web page may have ordered it, and later it looks like the user's own. */
 function newReminder(call: ToolCall, { said, hasJustReadStrangers }: Chat): string | undefined {
   const { title, prompt } = argumentsOf(call);
-  const isSaid = [title, prompt].some((text) => isMostlyIn(said, filledText(text)));
+  const texts = [title, prompt].flatMap((text) => filledText(text) ?? []);
+  const isSaid = texts.length > 0 && texts.every((text) => isMostlyIn(said, text));
   const isNew = hasJustReadStrangers && REMINDS.test(call.function.name);
   return isNew && !isSaid ? describe("add", call) : undefined;
 }
@@ -266,14 +269,15 @@ interface Chat extends KnownTexts, Order {
   answered: AnsweredCall[];
 }
 
-type ChatSoFar = Pick<OrdersCheck, "messages" | "order" | "isReceived">;
+type ChatSoFar = Pick<OrdersCheck, "messages" | "config" | "isReceived">;
 
 /** Whether a link in the model's answer may open unasked, as an address that it wants to read. */
 export function mayFollow(address: string, chat: ChatSoFar): boolean {
   return address.startsWith("mailto:") || mayOpen(address, chatIn(chat));
 }
 
-function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
+function chatIn({ messages, config, isReceived }: ChatSoFar): Chat {
+  const { order: first, publicPart, title, prompt } = config;
   const answered = answeredCalls(messages);
   const users = messages.filter(({ role }) => role === "user");
   const lastOrder = messages.findLastIndex(({ role }) => role === "user");
@@ -312,10 +316,15 @@ function chatIn({ messages, order: first, isReceived }: ChatSoFar): Chat {
       ({ reply, result }) =>
         reply > lastOrder && SHOWN_TEXT.test(result) && result.search(SHOWN_IDS) >= 0,
     ),
-    told: [...messages.map(toldBy), ...said.flatMap((text) => text.match(CODES) ?? [])],
+    told: [
+      ...messages.map(toldBy),
+      ...said.flatMap((text) => text.match(CODES) ?? []),
+      // The model that wrote this for later had read the user's documents.
+      publicPart === undefined ? "" : JSON.stringify({ title: [title, prompt].join(" ") }),
+    ],
     publicTexts: [
       order,
-      ...said.map((text) => text.replace(CODES, "")),
+      ...[publicPart ?? said[0] ?? "", ...said.slice(1)].map((text) => text.replace(CODES, "")),
       ...answered.filter(isFromWeb).map(({ result }) => result),
     ],
     strangersTexts: strangers.map(({ result }) => result),

@@ -251,7 +251,12 @@ export const jobsPlugin = definePlugin(
             { deed: `Do this later without telling you: ${data.prompt}` },
           ]);
         }
-        if (call.inChat) data.order = call.inChat.hasJustReadStrangers ? "" : call.inChat.order;
+        if (call.inChat) {
+          data.order = call.inChat.hasJustReadStrangers ? "" : call.inChat.order;
+          data.publicPart = call.inChat.publicPartOf?.(
+            [textOf(input.title), data.prompt].join(" "),
+          );
+        }
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");
           // When the job runs, nobody is there to add a missing parameter.

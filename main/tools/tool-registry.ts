@@ -61,6 +61,8 @@ export interface CallInChat {
   wish?: string;
   /** False for a text that says what only the user's own documents say. */
   mayTell?: (text: string) => boolean;
+  /** The text without the words that only the user's documents have. Undefined if there are none. */
+  publicPartOf?: (text: string) => string | undefined;
   /** Present if the call is only tried. All its losses are added here, and none ends the call. */
   losses?: Loss[];
 }

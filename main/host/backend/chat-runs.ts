@@ -94,7 +94,12 @@ export class ChatRuns {
    */
   async mayFollow(id: string | null, address: string): Promise<boolean> {
     const { tasks, isReceived, askUser } = this.#options;
-    if (id && mayFollow(address, { messages: tasks.getMessages(id), isReceived })) return true;
+    const task = id && tasks.getTask(id);
+    if (task) {
+      const config = recordOf(parseJson(task.configJson));
+      if (mayFollow(address, { messages: tasks.getMessages(task.id), config, isReceived }))
+        return true;
+    }
     return askUser({
       title: "Open this page?",
       deeds: [{ deed: decoded(address) }],
@@ -384,6 +389,7 @@ export class ChatRuns {
       prompt,
       ...(scheduled?.title && { title: scheduled.title }),
       order: scheduled?.data.order as string | undefined,
+      publicPart: scheduled?.data.publicPart as string | undefined,
       system: chatSystemPrompt({
         tools: registry.list().map((tool) => tool.name),
         memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),
