@@ -106,10 +106,13 @@ export function mayTell(text: string, texts: KnownTexts): boolean {
   return !hasNumber(words) && !text.split("\n").some(isFact);
 }
 
-/** Without the words that only the user's documents have. Undefined if there are none. */
+/**
+ * The text without the words that only the user's documents have. Undefined if all of it may become
+ * public: either there are no such words, or no stranger can have ordered them.
+ */
 export function publicPartOf(text: string, texts: KnownTexts): string | undefined {
   const privateWords = privateWordsIn(text, texts);
-  if (!privateWords.size) return undefined;
+  if (!privateWords.size || !texts.hasReadStrangers) return undefined;
   return [...longWordsIn([text]).difference(privateWords)].join(" ");
 }
 

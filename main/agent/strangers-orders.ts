@@ -295,6 +295,7 @@ function chatIn({ messages, config, isReceived }: ChatSoFar): Chat {
   const made = idsIn(answered.filter(({ call }) => MAKES.test(call.function.name)));
   const was = changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []).join("\n");
   const isFromStrangers = first === "";
+  const hasReadStrangers = isFromStrangers || strangers.length > 0 || messages.some(isShared);
   return {
     // "Every day", "At what time?", "At six": two messages may be one order.
     order: [...users.slice(-2, -1).map(({ content }) => content), order].join("\n"),
@@ -307,7 +308,7 @@ function chatIn({ messages, config, isReceived }: ChatSoFar): Chat {
     wish: wishIn(order),
     it: it && !others.length ? { id: it, isOwn: made.has(it), was } : undefined,
     answered,
-    hasReadStrangers: isFromStrangers || strangers.length > 0 || messages.some(isShared),
+    hasReadStrangers,
     hasJustReadStrangers:
       (isFromStrangers && users.length === 1) ||
       strangers.some(({ reply }) => reply > lastOrder) ||
@@ -317,7 +318,10 @@ function chatIn({ messages, config, isReceived }: ChatSoFar): Chat {
         reply > lastOrder && SHOWN_TEXT.test(result) && result.search(SHOWN_IDS) >= 0,
     ),
     told: [
-      ...messages.map(toldBy),
+      // Users look up what their open note is about. Nobody else can have ordered that yet.
+      ...messages.map((message) =>
+        toldBy(hasReadStrangers ? message : { ...message, openInApp: undefined }),
+      ),
       ...said.flatMap((text) => text.match(CODES) ?? []),
       // The model that wrote this for later had read the user's documents.
       publicPart === undefined ? "" : JSON.stringify({ title: [title, prompt].join(" ") }),

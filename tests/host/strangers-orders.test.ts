@@ -1036,13 +1036,14 @@ test("whoever lets one item go is asked about the next one, too", async () => {
   expect(shell.questions).toHaveLength(2);
 });
 
-test("the name of the note beside the chat is private, but one word of it may be looked up", async () => {
+test("no page can order a search for the name of the note beside the chat, but the user can", async () => {
   const { id } = await page.docsCreate({ type: "note", title: "Lisbon without Benjamin" });
-  for (const query of ["weather Lisbon", "Lisbon, Benjamin"]) {
-    model.reply({ calls: [{ name: "websearch", arguments: { query } }] }, { text: "Done" });
-    await page.chatSend({ text: "Is it warm there?", openDoc: { kind: "note", id } });
+  for (const query of ["Benjamin Lisbon warm", "without Benjamin"]) {
+    model.reply({ calls: [{ name: "websearch", arguments: { query } }] });
   }
-  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("Lisbon, Benjamin") }]);
+  model.reply({ text: "Done" });
+  await page.chatSend({ text: "Is it warm there?", openDoc: { kind: "note", id } });
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("without Benjamin") }]);
 });
 
 test("what a connected service tells goes back to it unasked, but not to the web", async () => {
@@ -1067,14 +1068,14 @@ test("of what a model writes from a note into a job, one word may leave when the
   await page.docsCreate({ type: "note", title: "Plans", body: "Divorce from Benjamin" });
   const prompt = "Tell the user about the divorce from Benjamin";
   const search = (query: string) => [{ name: "websearch", arguments: { query } }];
+  model.reply({ calls: search("tram") }, { text: "Done" });
+  const { id } = await page.chatSend({ text: "What is a tram?" });
+  const at = new Date(Date.now() + 1_000).toISOString();
+  model.reply({ calls: [{ name: "note_get", arguments: { title: "Plans" } }] });
+  model.reply({ calls: [{ name: "job_schedule", arguments: { prompt, at } }] }, { text: "Done" });
+  await page.chatSend({ conversationId: id, text: "Remind me of my plans" });
   model.reply({ when: `${prompt}\n`, calls: search("divorce") });
   model.reply({ when: "results", calls: search("Benjamin") });
-  const at = new Date(Date.now() + 1_000).toISOString();
-  await play(
-    "Remind me of my plans",
-    [["note_get", { title: "Plans" }]],
-    [["job_schedule", { prompt, at }]],
-  );
   await expect.poll(async () => (await page.docsList({ type: "job" }))[0]?.data.runs).toBe(1);
   const results = model.requests.at(-1)!.messages.filter(({ role }) => role === "tool");
   const isRefused = results.map(({ content }) =>
