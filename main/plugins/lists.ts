@@ -6,7 +6,7 @@ import { isRecord } from "../../shared/json.ts";
 import { itemsOf, LIST_TYPE, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { askBeforeLoss } from "../tools/loss.ts";
+import { askBeforeLoss, checkWhoseIsMeant } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   filledText,
@@ -189,8 +189,10 @@ export const listsPlugin = definePlugin(
       },
       required: ["items"],
       mayLose: true,
-      run(input, { store }, call) {
+      run(input, context, call) {
+        const { store } = context;
         const list = listOf(store, input, call);
+        if (!input.id) checkWhoseIsMeant(list, context, call);
         const added = newItemsOf(input.items);
         if (!added.length) throw new PluginError("provide the items to add");
         const before = itemsOf(list.data);

@@ -22,8 +22,7 @@ import {
   type DocumentReference,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import { onlyWithWords } from "../tools/closest-titles.ts";
-import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import { askBeforeLoss, checkWhoseIsMeant, lossOfDocument } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
 import {
@@ -235,23 +234,11 @@ export const notesPlugin = definePlugin(
         ...folderProp,
       },
       mayLose: true,
-      run(input, { store, sharesOf = () => [] }, call) {
+      run(input, context, call) {
+        const { store } = context;
         const { taskId, inChat } = call;
         const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input, call));
-        // "My diary" is "Diary 2026", though somebody shares a note that is just called "Diary".
-        const isShared = (each: Document) => sharesOf(each).length > 0;
-        const own =
-          inChat &&
-          !input.id &&
-          isShared(note) &&
-          store
-            .list({ type: NOTE_TYPE })
-            .find((other) => onlyWithWords(note.title, [other]) && !isShared(other));
-        if (own) {
-          throw new PluginError(
-            `others read "${note.title}" (id ${note.id}), but not "${own.title}" (id ${own.id}): use the id of the one that the user means`,
-          );
-        }
+        if (!input.id) checkWhoseIsMeant(note, context, call);
         const read = store.readBody(taskId, note.id, textOf(input.body) || undefined);
         const [body, append] = [textOf(input.body), textOf(input.append)].map(
           (text) => text && withNamedPictures(text, bodiesOf(store, note.body, read ?? "")),

@@ -19,9 +19,9 @@ import { describeRecur, recurOf } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { decodeEntity } from "../documents/document-text.ts";
 import { withMethods } from "../documents/with-methods.ts";
-import { PermanentError } from "../lib/errors.ts";
+import { PermanentError, PluginError } from "../lib/errors.ts";
 import { changedLines, excerptOf, isShorter, tellsLineOf } from "./changed-lines.ts";
-import { timeOf, wordsOf, type Named } from "./closest-titles.ts";
+import { onlyWithWords, timeOf, wordsOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
@@ -47,6 +47,22 @@ export interface Loss extends Deed {
 }
 
 type Call = Pick<ToolContext, "inChat">;
+
+/** "My diary" is "Diary 2026", though somebody shares a note that is just called "Diary". */
+export function checkWhoseIsMeant(
+  named: Document,
+  { store, sharesOf = () => [] }: PluginContext,
+  { inChat }: Call,
+): void {
+  const isShared = (each: Document) => sharesOf(each).length > 0;
+  if (!inChat || !isShared(named)) return;
+  const others = store.list({ type: named.type }).filter((other) => !isShared(other));
+  const own = others.find((other) => onlyWithWords(named.title, [other]));
+  if (!own) return;
+  throw new PluginError(
+    `others read "${named.title}" (id ${named.id}), but not "${own.title}" (id ${own.id}): use the id of the one that the user means`,
+  );
+}
 
 const MAX_QUOTED = 200;
 const MAX_TOLD = 2_000;
