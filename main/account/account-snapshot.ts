@@ -31,6 +31,8 @@ export interface AccountSnapshotPayload {
   list?: SnapshotPayload;
   /** The vault key as hex; only in a file behind a passphrase. */
   vaultKey?: string;
+  /** Since when it has been the account's. */
+  keySince?: number;
   /** The one that is open here comes last, and a new computer opens it first. */
   workspaces: PartitionBody[];
 }
@@ -45,6 +47,7 @@ export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
   vaultKey?: string;
+  keySince?: number;
   /** The address of the account. */
   email?: string;
   /** It was written by another account. */
@@ -60,12 +63,13 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   if (input.accountId !== accountId) {
     throw new SnapshotError("account", "Snapshot belongs to a different account");
   }
-  const { registry, workspaces, vaultKey, email } = input;
+  const { registry, workspaces, vaultKey, keySince, email } = input;
   const list = input.list === undefined ? undefined : bodyOf(input.list);
   if (input.v === 1) return { registry: [], workspaces: [], list, single: bodyOf(input) };
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
   return {
     ...(typeof vaultKey === "string" && isVaultKey(vaultKey) && { vaultKey }),
+    ...(typeof keySince === "number" && { keySince }),
     ...(typeof email === "string" && { email }),
     list,
     registry: registry.map(workspaceOf),

@@ -5,6 +5,7 @@ import type { AccountStatus } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import { DocumentStore } from "../documents/document-store.ts";
+import { hadOthers } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -96,8 +97,9 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   const isDue = !isKeyNew(account) && hasOtherKey(scope.registrySyncDb(), key);
   if (!apart && !isDue) return;
   // The sender of the key may not have heard of some, or has shared them since.
-  const shared = apart && (await sharedUnder(key, account.requireTransport()));
-  const all = scope.workspaceRegistry.list().map(({ id }) => id);
+  const here = scope.workspaceRegistry.list();
+  const shared = apart && (await sharedUnder(key, account.requireTransport(), here));
+  const all = here.map(({ id }) => id);
   const ids = shared ? [...apart, ...shared] : isDue ? all : apart!;
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
   if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
@@ -108,19 +110,30 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
 }
 
-/** Reads in the account's list in which workspaces others may read something. Undefined if that fails. */
+/**
+ * Reads in the account's list which ids of the workspaces here it has for one in which others may read
+ * something, or could before it was deleted, and which ones for another workspace than here, where
+ * others have written. Undefined if that fails.
+ */
 async function sharedUnder(
   vaultKey: Uint8Array,
   transport: SyncTransport,
+  here: SyncedWorkspace[],
 ): Promise<string[] | undefined> {
   const store = new DocumentStore(":memory:");
   const workspaceId = REGISTRY_WORKSPACE;
   const engine = new SyncEngine({ dbPath: ":memory:", store, workspaceId, vaultKey, transport });
   const isRead = (await engine.readToEnd()) === "read";
-  engine.close();
-  const list = store.list().map(documentToWorkspace);
-  store.close();
+  const shared = here.filter((own) => {
+    const data = store.get(own.id)?.data ?? engine.dataOfDeleted(own.id);
+    if (!data) return false;
+    const there = documentToWorkspace({ id: own.id, title: "", data, createdAt: "" });
+    const isOther = there.createdAt !== own.createdAt && hadOthers(own);
+    return there.shared ?? there.guests ?? isOther;
+  });
   // Every account has at least one workspace.
-  if (!isRead || !list.length) return undefined;
-  return list.filter(({ shared, guests }) => shared ?? guests).map(({ id }) => id);
+  const isKnown = isRead && store.list().length > 0;
+  engine.close();
+  store.close();
+  return isKnown ? shared.map(({ id }) => id) : undefined;
 }

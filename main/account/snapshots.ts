@@ -8,7 +8,7 @@ import { recordOf, textOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { generateVaultKey } from "../crypto/keys.ts";
 import { settledWithin } from "../lib/async.ts";
-import { GuestList } from "../sharing/guest-list.ts";
+import { GuestList, hadOthers } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { broughtBack, withSharingOver } from "../sharing/workspace-registry-store.ts";
 import {
@@ -88,7 +88,10 @@ export class Snapshots {
     const payload = this.accountSnapshotPayload({ readable: passphrase === "" });
     // The vault key also opens what is shared. Without it in the backup, a user who has lost every
     // device would lose access to that. It is never part of a file that anybody can read.
-    if (protection.kind === "passphrase") payload.vaultKey = session.vaultKeyHex;
+    if (protection.kind === "passphrase") {
+      payload.vaultKey = session.vaultKeyHex;
+      payload.keySince = session.keySince;
+    }
     return protectSnapshot(payload, protection, fromHex(session.vaultKeyHex));
   }
 
@@ -203,7 +206,7 @@ export class Snapshots {
     const account = this.#account;
     const session = account.requireSession();
     const checkSession = account.sessionCheck();
-    const content = this.#read(bytes, passphrase);
+    let content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
     // The server could have led somebody else who uses this computer into the backup's account.
     const isOfAnother = isOtherAddress(content.email, session.email);
@@ -229,7 +232,7 @@ export class Snapshots {
     const isKeyNew = content.vaultKey === undefined;
     const apart = isKeyNew ? undefined : content.registry.map(({ id }) => id);
     // The server could name a stolen key as the account's. Only one that replaces another counts as new.
-    const keySince = isKeyNew || isOtherKey ? account.now() : 0;
+    const keySince = isKeyNew || isOtherKey ? account.now() : (content.keySince ?? 0);
     const giveKeyUp = tryKey(session, { vaultKeyHex, keySince, apart }, isKeyNew);
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
@@ -240,6 +243,11 @@ export class Snapshots {
       await account.boundWorkspace();
       checkSession();
       if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
+      // With its key, a backup takes the place of what is here (`setApart`).
+      if (isKeyNew) {
+        const isTaken = (here: SyncedWorkspace, isSame: boolean) => !isSame && hadOthers(here);
+        content = this.#withIdsApart(content, isTaken);
+      }
       await this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
       account.restoring = "content";
       await account.boundWorkspace();
@@ -277,14 +285,10 @@ export class Snapshots {
     const list = this.#account.engines.registry;
     // This comes first: others may read what is in a workspace that isn't listed here yet.
     if (content.registry.some(({ id }) => !registry?.get(id))) await list?.round();
-    for (const { id, createdAt } of content.registry) {
-      const here = registry?.get(id);
-      if (!here) continue;
-      const isOther = here.createdAt !== createdAt;
-      if (isOther || (content.isOfOther && mayOthersRead(this.#account, here))) {
-        content = withWorkspaceApart(content, id, derivedId(`${id} ${createdAt}`));
-      }
-    }
+    const { isOfOther } = content;
+    content = this.#withIdsApart(content, (here, isSame) => {
+      return !isSame || (isOfOther === true && mayOthersRead(this.#account, here));
+    });
     const open = content.single && registry?.get(this.#account.binding!.workspaceId);
     if (open && mayOthersRead(this.#account, open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
@@ -307,6 +311,20 @@ export class Snapshots {
         id = derivedId(id);
       }
       if (id !== entry.id) content = withWorkspaceApart(content, entry.id, id);
+    }
+    return content;
+  }
+
+  /** `isTaken` says whether the id stays with the workspace here. `isSame` if both began as one. */
+  #withIdsApart(
+    content: SnapshotContent,
+    isTaken: (here: SyncedWorkspace, isSame: boolean) => boolean,
+  ): SnapshotContent {
+    for (const { id, createdAt } of content.registry) {
+      const here = this.#account.registry()?.get(id);
+      if (here && isTaken(here, here.createdAt === createdAt)) {
+        content = withWorkspaceApart(content, id, derivedId(`${id} ${createdAt}`));
+      }
     }
     return content;
   }
@@ -493,7 +511,10 @@ export class Snapshots {
         guests?.removeEverybody();
         // Its earlier log still has what was deleted with it.
         guests?.beginLog("private");
-      } else if (isKeyNew) registry?.applyRemote(entry);
+      } else if (isKeyNew) {
+        const { shared, ended, guests } = hadOthers(known) ? known : entry;
+        registry?.applyRemote({ ...entry, shared, ended, guests });
+      }
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else {
         const { name, icon } = entry;

@@ -5,6 +5,7 @@ import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { isMissing } from "../sync/client/net.ts";
+import { hasOtherKey } from "../sync/engine/engine-store.ts";
 import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
@@ -135,7 +136,11 @@ export async function adoptKeptVaultKey(
       ? publishedKeyOf(latest) === publicKey
       : !(await hasVaultElsewhere(account));
     if (!isTheAccounts || account.session !== session || session.vaultKeyHex) return false;
-    await account.storeVaultKey(session, { vaultKeyHex: latest, keySince: since });
+    const { scope } = account;
+    // What is open here may belong to another key. Then it has to be opened again (`setApart`).
+    const isOther = scope && hasOtherKey(scope.registrySyncDb(), fromHex(latest));
+    const apart = isOther ? [] : undefined;
+    await account.storeVaultKey(session, { vaultKeyHex: latest, keySince: since, apart });
   } catch (error) {
     account.onError("adopt kept vault key", error);
     return false;

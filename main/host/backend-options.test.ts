@@ -21,7 +21,8 @@ afterEach(() => rmSync(dataDir, { recursive: true }));
 function options(surroundings: Partial<BackendSurroundings> = {}) {
   const settings = new SettingsStore(join(dataDir, "settings.json"), VELMORA_SERVER_URL);
   settings.update({ lastChimes: { alarm: "summit", timer: "ding" } });
-  const workspace = { id: "w", dataDir, settings, pendingDb: () => join(dataDir, "pending.db") };
+  const pendingDb = () => join(dataDir, "pending.db");
+  const workspace = { id: "w", dataDir, settings, pendingDb, hadOthers: () => false };
   return buildBackendOptions(workspace, {
     shell,
     accountManager: {} as BackendSurroundings["accountManager"],

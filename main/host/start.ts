@@ -180,11 +180,7 @@ export async function startHost(options: HostOptions): Promise<void> {
           chimes,
           isWindowless: () => isWindowless,
           environment,
-          isShared: () =>
-            isMemberWorkspaceId(workspace.id) ||
-            workspaces
-              .list()
-              .some(({ id, shared, ended }) => id === workspace.id && (shared || ended)),
+          isShared: () => isMemberWorkspaceId(workspace.id) || workspace.hadOthers(),
         }),
       ),
     emit(event) {

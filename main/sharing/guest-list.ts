@@ -378,6 +378,17 @@ export function hasSharedLog({ shared, guests }: ListedWorkspace): boolean {
   return number === 0 ? shared?.role === "owner" : isOdd(number);
 }
 
+/** Whether others could ever write there, so that the plugins in it may be theirs. */
+export function hadOthers({
+  shared,
+  ended,
+  guests,
+}: Pick<SyncedWorkspace, "shared" | "ended" | "guests">): boolean {
+  // The numbers of the logs stay, whatever the server leaves out or a backup brings back.
+  const wasInSharedLog = numbersIn(Object.keys(guests ?? {}), LOG).some(isOdd);
+  return shared !== undefined || ended !== undefined || wasInSharedLog;
+}
+
 /** The logs are numbered. Shared ones have odd numbers, so two devices never mix up the two kinds. */
 function lastLog(guests: Record<string, number> = {}): number {
   return Math.max(0, ...numbersIn(Object.keys(guests), LOG));

@@ -13,7 +13,7 @@ import { isRecord, recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import { GUEST } from "../sync/merging/joined-data.ts";
-import { logsAmong, mergedSharing } from "./guest-list.ts";
+import { hadOthers, logsAmong, mergedSharing } from "./guest-list.ts";
 import type {
   KdfParams,
   Seen,
@@ -194,15 +194,13 @@ export function withSharingOver({ shared, guests, ...entry }: SyncedWorkspace): 
 
 /** Separates a workspace from those who could read it under its earlier id. */
 export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: string): Entry {
-  // Others may have written plugins in it, so the user is still asked before these run.
-  const hadOthers = entry.shared !== undefined || entry.ended !== undefined;
   const ended: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
   return {
     ...entry,
     id,
     shared: undefined,
     guests: undefined,
-    ended: hadOthers ? ended : undefined,
+    ended: hadOthers(entry) ? ended : undefined,
   };
 }
 

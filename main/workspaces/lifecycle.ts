@@ -23,6 +23,7 @@ import { runAgainIfAsked, SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
+import { hadOthers } from "../sharing/guest-list.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { openStore } from "../store/sqlite.ts";
 import { FormDraftStore } from "./form-drafts.ts";
@@ -88,6 +89,8 @@ export interface WorkspaceToOpen {
   settings: SettingsStore;
   key?: Uint8Array;
   pendingDb: () => string;
+  /** Whether others could ever write there. */
+  hadOthers: () => boolean;
 }
 
 export interface OpenAccount {
@@ -791,7 +794,14 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const settings = this.#settingsOf(dataDir, key);
     await this.#takeSettingsAlong(settings, dataDir);
     const pendingDb = () => registry.pendingDb(id);
-    const backend = await this.#options.createBackend({ id, dataDir, settings, key, pendingDb });
+    const backend = await this.#options.createBackend({
+      id,
+      dataDir,
+      settings,
+      key,
+      pendingDb,
+      hadOthers: () => hadOthers(registry.get(id) ?? {}),
+    });
     const place = placeOf(this.#options.account.status(), id);
     this.#open = { id, place, key, settings, backend };
     backend.onEvent(this.#options.emit);

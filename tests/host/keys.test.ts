@@ -729,6 +729,36 @@ test("a diary that was never opened here stays apart when a fresh start has shar
   await eventually(async () => expect(await older.titles()).toEqual(["Diary"]));
 });
 
+test.each(["shared here", "deleted there after it was shared"])(
+  "a private workspace stays apart from one that began with the same id and was %s",
+  async (how) => {
+    const { email, device: first } = await beginner(`ada-${++count}@home.example`);
+    const { device: second } = await beginner(email);
+    const isHere = how === "shared here";
+    const [shared, own] = isHere ? [first, second] : [second, first];
+    await own.page.docsCreate({ type: "note", title: "Diary" });
+    await shared.page.docsCreate({ type: "note", title: "Shopping" });
+    await shared.page.sharedWorkspaceShare("default");
+    if (!isHere) {
+      await shared.page.sharedWorkspaceUnshare("default");
+      await shared.page.workspaceCreate({ name: "Work" });
+      await shared.page.workspaceDelete("default");
+    }
+    await sendKey(second, first, true);
+    await eventually(async () => {
+      for (const { page } of [first, second]) await page.syncNow();
+      const diary: string[][] = [];
+      for (const { id } of await first.page.workspacesList()) {
+        await first.page.workspaceSwitch(id);
+        await first.page.syncNow();
+        diary.push(await first.titles());
+      }
+      expect(diary).toContainEqual(["Diary"]);
+      expect(diary.flat()).toEqual(isHere ? expect.arrayContaining(["Shopping"]) : ["Diary"]);
+    });
+  },
+);
+
 test("a backup from before a fresh start comes back apart, and syncs on", async () => {
   const { email, home, device: lost } = await person("ada");
   await lost.page.docsCreate({ type: "note", title: "Old" });

@@ -90,7 +90,6 @@ const SEALED = [
   "collection_outbox",
   "collections_registry",
   "doc_keys",
-  "doc_cols",
   "dkwrap_emitted",
   "doc_key_spares",
   "parked",
@@ -104,8 +103,7 @@ export function forgetIfOtherKey(
 ): boolean {
   try {
     const store = new EngineStore(database);
-    const stamped = store.getMeta("keyStamp");
-    const isOther = stamped !== keyStampOf(vaultKey);
+    const isOther = store.getMeta("keyStamp") !== keyStampOf(vaultKey);
     if (isOther) store.forgetDocuments(ids);
     store.close();
     return isOther;
@@ -119,9 +117,9 @@ export function forgetIfOtherKey(
 export function hasOtherKey(database: string | SqlDriver, vaultKey: Uint8Array): boolean {
   try {
     const store = new EngineStore(database);
-    const stamped = store.getMeta("keyStamp");
+    const isOther = store.isOfOtherKey(vaultKey);
     store.close();
-    return stamped !== undefined && stamped !== keyStampOf(vaultKey);
+    return isOther;
   } catch {
     return false;
   }
@@ -243,13 +241,16 @@ export class EngineStore {
     return stamped !== undefined;
   }
 
+  isOfOtherKey(vaultKey: Uint8Array): boolean {
+    return ![undefined, keyStampOf(vaultKey)].includes(this.getMeta("keyStamp"));
+  }
+
   /** Deletes what only an earlier vault key can open, and has all documents sent again. */
   enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
     const stamp = keyStampOf(vaultKey);
-    const stamped = this.getMeta("keyStamp");
-    if (stamped === stamp) return;
+    if (this.getMeta("keyStamp") === stamp) return;
     this.transaction(() => {
-      if (stamped !== undefined) {
+      if (this.isOfOtherKey(vaultKey)) {
         this.#beginNewLog();
         // If the key was made here, changes that the server has deleted don't matter. If it comes
         // from another device, they have to come with a complete copy.
@@ -261,6 +262,8 @@ export class EngineStore {
 
   #beginNewLog(): void {
     for (const table of SEALED) this.run(`DELETE FROM ${table}`);
+    // An empty name says that there are private words, which others don't get under a new key either.
+    this.run`DELETE FROM doc_cols WHERE collection_id <> ''`;
     this.#readAnew("log", "key");
   }
 

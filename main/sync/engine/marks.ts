@@ -68,6 +68,8 @@ export const MARKS = {
   "refill:": "account",
   /** The user leaves the share, but the server may not know yet (received-collections.ts). */
   "leaving:": "account",
+  /** By document: it had private words when somebody else put it into their share again. */
+  "apart:": "account",
   /** For each document that the owner has taken out, or put in again: when (`Move`, log-record.ts). */
   "out:": "account",
   "memo:": "account",

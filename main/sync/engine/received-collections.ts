@@ -78,13 +78,8 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
 
   for (const entry of entries) {
     const id = entry.collectionId;
-    if (entry.workspace && entry.workspace !== workspaceId) {
-      if (!received.includes(id)) continue;
-      forgetLeft(engine, id);
-      isChanged = true;
-      continue;
-    }
     const isHere = collectionRow(engine, id)?.own === 0;
+    if (entry.workspace && entry.workspace !== workspaceId && !isHere) continue;
     const isAccepted = (await engine.options.hasAccepted?.(id, isHere)) ?? true;
     if (engine.isClosed) return false;
     if (!isAccepted) {
@@ -253,6 +248,7 @@ export function joinShare(
   keepOwnDocument(engine, collectionId, docId, `${WHY_ALONE}\n\n`);
   forgetDocuments(engine, [docId]);
   noteReceived(engine, docId, collectionId);
+  database.setMeta(`apart:${docId}`, "1");
   database.setCursor(`col:${collectionId}`, 0);
   options.onLocalChange?.();
 }
@@ -260,7 +256,7 @@ export function joinShare(
 const WHY_ALONE =
   "> You wrote this while it was not shared with you, so the others have not seen it. This copy is yours alone.";
 const WHY_KEPT =
-  "> You can no longer change this for the others, and what you wrote last had not reached them. This copy is yours alone.";
+  "> You can no longer change this for the others, so what had not reached them is here. This copy is yours alone.";
 
 /** If this is interrupted, the next update completes it. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {

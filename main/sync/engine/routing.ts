@@ -356,19 +356,25 @@ export function isTagShared(engine: EngineContext, tag: string): boolean {
 
 /** Shares the next to-do of a shared series too, or each person would tick one of their own. */
 export function followSeries(engine: EngineContext, docId: string): void {
-  const { database, store } = engine;
-  const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
+  const { store } = engine;
+  const received = collectionRows(engine).filter((row) => row.own === 0);
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
   if (isHeldAsOwn(engine, seriesId)) return;
-  // Deleted ones count too: whoever skips one has deleted it already when the next one comes here.
-  const others = database.stateIds().filter((id) => id !== docId && seriesIdIn(id) === seriesId);
+  const others = othersOfSeries(engine, docId);
   for (const { collection_id: id } of received) {
     // If one of them is private, the next one may have its words.
     const isShared = (other: string) => sharesStillWith(engine, other).includes(id);
     const isSeries = others.length > 0 && others.every(isShared);
     if (isSeries) noteReceived(engine, docId, id);
   }
+}
+
+/** Deleted ones count too: whoever skips one has deleted it already when the next one comes here. */
+function othersOfSeries({ database }: EngineContext, docId: string): string[] {
+  const seriesId = seriesIdIn(docId);
+  if (seriesId === docId) return [];
+  return database.stateIds().filter((id) => id !== docId && seriesIdIn(id) === seriesId);
 }
 
 /**
@@ -378,10 +384,17 @@ export function followSeries(engine: EngineContext, docId: string): void {
 export function beginAsOwn(engine: EngineContext, docId: string): void {
   const { database } = engine;
   const isNamed = isFromOthers(engine, docId);
-  if (!isPast(engine, docId) && (!isNamed || database.storedState(docId))) return;
+  const isBack = isNamed && database.storedState(docId) && !mayHavePrivateWords(engine, docId);
+  if (!isPast(engine, docId) && (!isNamed || isBack)) return;
   // This writer's next numbers may already be in what is forgotten.
   engine.actor = engine.freshActor();
   database.forgetDocuments([docId]);
+}
+
+/** Whether a shared document that was deleted, and comes back here, may bring private words along. */
+function mayHavePrivateWords(engine: EngineContext, docId: string): boolean {
+  if (engine.database.getMeta(`apart:${docId}`) !== undefined) return true;
+  return othersOfSeries(engine, docId).some((id) => sharesStillWith(engine, id).length === 0);
 }
 
 /** Whether the document is on this device and belongs to this account alone. */

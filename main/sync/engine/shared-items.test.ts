@@ -1405,6 +1405,56 @@ test("a note that a guest deleted after it was taken out lives on when it is put
   for (const { store } of [ada, second, ben]) expect(store.get("in")).toBeUndefined();
 });
 
+test("what was private when a guest deleted it stays so, whoever has put it in again before it is back", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.update("in", { data: {} });
+  await sync(ada, ben);
+  const note = ben.store.update("in", { body: "Tell nobody" });
+  await sync(ben);
+  ben.store.delete("in");
+  await sync(ben);
+  ada.store.update("in", { data: { parentId: FOLDER } });
+  await sync(ada);
+  ada.store.delete("in");
+  await sync(ada, ben);
+  ben.store.create(note);
+  await sync(ben, ada);
+  expect(ben.store.get("in")?.body).toBe("Tell nobody");
+  expect(ben.engine.collectionsOf("in")).toEqual([]);
+  expect(ada.store.get("in")).toBeUndefined();
+});
+
+test("a note that was taken out lies in a guest's own folder only if they have put it there", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ben.store.create({ id: "diary", type: "folder", title: "Diary" });
+  await sync(ben);
+  // Whoever shares a folder hears where its guests have put it.
+  ada.store.create({ id: "diary", type: "folder", title: "Diary", data: { parentId: FOLDER } });
+  ada.store.create(aNote("will", "My will", "diary"));
+  await sync(ada);
+  ada.store.update("diary", { data: {} });
+  await sync(ada, ben);
+  expect(ben.store.get("will")?.data.parentId).toBeUndefined();
+
+  ben.store.update("in", { data: { parentId: "diary" } });
+  await sync(ben);
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.refreshSharedCollections();
+  await sync(second);
+  expect(second.store.get("will")?.data.parentId).toBeUndefined();
+});
+
+test("a new key of the account ends what others share with it, whatever the server says", async () => {
+  const { ben } = await aSharedFolder("editor");
+  const ended: string[] = [];
+  const { store, transport, accountId, database: db } = ben;
+  const options = { db, store, transport, accountId, noteEnd: (id: string) => void ended.push(id) };
+  new SyncEngine({ ...options, vaultKey: ben.vaultKey, isKeyNew: true });
+  expect(ended).toEqual([]);
+  new SyncEngine({ ...options, vaultKey: generateVaultKey(), isKeyNew: true });
+  expect(ended).toEqual(["c"]);
+});
+
 test("the next to-do of a shared series, made by guest and owner alike, is one", async () => {
   const { ada, ben } = await aSharedTag();
   const data = { seriesId: "s" };
@@ -1449,6 +1499,22 @@ test.each([
     ben.store.delete("s:2027-01-03");
   });
   expect(ben.engine.collectionsOf("s:2027-01-04")).toEqual(shares);
+});
+
+test("the next to-do of a private series isn't shared because somebody has deleted one of its name", async () => {
+  const { ada, ben } = await aSharedTag();
+  const chore = (id: string) => {
+    return { id, type: "todo", title: "Water", tags: ["garden"], data: { seriesId: "s" } };
+  };
+  for (const id of ["s", "s:2027-01-02"]) ada.store.create(chore(id));
+  await sync(ada, ben);
+  ada.store.update("s", { tags: [] });
+  ada.store.delete("s:2027-01-02");
+  await sync(ada, ben);
+  ben.store.create({ ...chore("s:2027-01-02"), tags: [], body: "Tell nobody" });
+  expect(ben.engine.collectionsOf("s:2027-01-02")).toEqual([]);
+  await sync(ben, ada);
+  expect(ada.store.get("s:2027-01-02")).toBeUndefined();
 });
 
 test("whoever took a repeating to-do out of their share doesn't get the next one by naming it first", async () => {

@@ -21,7 +21,14 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "../merging/crdt-shape.ts";
-import { isFromOthers, isHeldAsOwn, sharesStillWith } from "./routing.ts";
+import {
+  isFromOthers,
+  isHeldAsOwn,
+  isReceived,
+  PARTITION,
+  sharesSentTo,
+  sharesStillWith,
+} from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -118,7 +125,10 @@ function outOfOwnFolder(engine: EngineContext, docId: string, shape: CrdtDocShap
   const parentId = parentIdOf(shape);
   if (parentId === undefined) return data;
   const shares = sharesStillWith(engine, docId);
-  if (shares.length === 0 || !isHeldAsOwn(engine, parentId)) return data;
+  // Once it was taken out, it lies where this account has moved it.
+  const isOut = shares.length === 0 && isReceived(engine, docId);
+  const isTheirs = isOut ? !sharesSentTo(engine, docId).includes(PARTITION) : shares.length > 0;
+  if (!isTheirs || !isHeldAsOwn(engine, parentId)) return data;
   const { collectionId } = (data.share ?? {}) as { collectionId?: unknown };
   return shares.some((id) => id === collectionId) ? data : withNest(data, { parentId: null });
 }
