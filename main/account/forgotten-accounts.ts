@@ -43,7 +43,10 @@ export class ForgottenAccounts {
     for (const name of aside.filter((one) => /\.unreadable-|^workspaces(\.json|$)/.test(one)))
       rmSync(join(this.#options.profile, name), { recursive: true, force: true });
     // The server may have given an account several ids, so its key is also under others.
-    if (isAll) await credentials.deleteUnder("account.");
+    if (isAll) {
+      await credentials.deleteUnder("account.");
+      await workspaceKeys.deleteUnder("workspace.");
+    }
     for (const id of ids) {
       await deleteVaultKeys(credentials, id);
       await workspaceKeys.deleteUnder(`workspace.${id}.`);

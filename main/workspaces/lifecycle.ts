@@ -730,8 +730,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   /** Of any account on this computer: the server could give the user's account another id. */
   async #lastSettings(): Promise<unknown> {
     const { keyStore } = this.#options;
-    const id = (await keyStore.get(LAST_ACCOUNT)) ?? this.#requireAccount().id;
-    return parseJson((await keyStore.get(settingsIdOf(id))) ?? "");
+    for (const id of [await keyStore.get(LAST_ACCOUNT), this.#requireAccount().id]) {
+      const last = id && (await keyStore.get(settingsIdOf(id)));
+      if (last) return parseJson(last);
+    }
+    return undefined;
   }
 
   /**
