@@ -321,6 +321,11 @@ export class PartitionEngines {
     if (mayHaveLeft) await this.#registry?.round();
     const guests = this.#guestsOf(workspaceId);
     if (!guests) return isHere;
+    // The server could name a workspace in which accepting it has failed.
+    const at = guests.acceptedAt(collectionId);
+    const others = this.#account.registry()?.list() ?? [];
+    if (others.some(({ id }) => (this.#guestsOf(id)?.acceptedAt(collectionId) ?? 0) > at))
+      return false;
     const isAccepted = guests.hasAccepted(collectionId);
     if (isAccepted) return true;
     // An earlier version accepted it without this entry, which a new computer needs.

@@ -2,16 +2,17 @@
 // other writes. Devices that are signed out don't count, because they send nothing more.
 
 import type { AccountStatus } from "../../shared/account.ts";
-import { fromHex } from "../crypto/encodings.ts";
+import { fromBase64, fromHex } from "../crypto/encodings.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { hadOthers } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import { forgetIfOtherKey, hasOtherKey } from "../sync/engine/engine-store.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
+import { readSaved } from "../sync/merging/crdt-reading.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 import type { AccountScope, AccountSession } from "./types.ts";
@@ -91,49 +92,68 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   const { session, restoring, onError } = account;
   if (!session?.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
-  const { apart } = session;
+  const { apart, listed = [], list } = session;
   // If the computer was switched off before this was done, only the list here still tells. Under a key
   // that was made here, nobody else reads anything yet.
-  const isDue = !isKeyNew(account) && hasOtherKey(scope.registrySyncDb(), key);
+  const isNew = isKeyNew(account);
+  const isDue = !isNew && hasOtherKey(scope.registrySyncDb(), key);
   if (!apart && !isDue) return;
-  // The sender of the key may not have heard of some, or has shared them since.
   const here = scope.workspaceRegistry.list();
-  const shared = apart && (await sharedUnder(key, account.requireTransport(), here));
-  const all = here.map(({ id }) => id);
-  const ids = shared ? [...apart, ...shared] : isDue ? all : apart!;
+  // The sender of the key may not have heard of some, or has shared them since. And the server could
+  // leave some out.
+  const onServer =
+    apart && !isNew ? await readList(key, account.requireTransport(), here) : undefined;
+  const there = [...listed, ...entriesIn(list), ...(onServer ?? [])];
+  const isTaken = (own: SyncedWorkspace) =>
+    there.some((one) => one.id === own.id && mustStayApart(own, one, isNew));
+  const taken = here.filter(isTaken).map(({ id }) => id);
+  const isKnown = apart && (onServer || !isDue);
+  const ids = isKnown ? [...apart, ...taken] : here.map(({ id }) => id);
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
   if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
     for (const id of ids) scope.workspaceRegistry.setApart(id);
   }
   delete session.apart;
+  delete session.listed;
   // The key of a backup is only stored when everything has been restored.
   if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
 }
 
 /**
- * Reads in the account's list which ids of the workspaces here it has for one in which others may read
- * something, or could before it was deleted, and which ones for another workspace than here, where
- * others have written. Undefined if that fails.
+ * Whether others may read what has this id under the present key. If the two didn't even begin as one
+ * workspace, it is enough that others have ever been in one of them.
  */
-async function sharedUnder(
+function mustStayApart(own: SyncedWorkspace, there: SyncedWorkspace, isNew: boolean): boolean {
+  const isShared = ({ shared, ended, guests }: SyncedWorkspace) => !!(shared ?? ended ?? guests);
+  if (own.createdAt === there.createdAt) return !isNew && isShared(there);
+  return isShared(own) || isShared(there);
+}
+
+/** The workspaces in a list that came from one of the account's devices, also deleted ones. */
+export function entriesIn(list?: SnapshotPayload): SyncedWorkspace[] {
+  return (list?.docs ?? []).map(({ docId: id, state }) => {
+    const { title, data } = readSaved(fromBase64(state));
+    return documentToWorkspace({ id, title, data, createdAt: "" });
+  });
+}
+
+/** The same for the account's list on the server, for the ids of workspaces here. Undefined if that fails. */
+async function readList(
   vaultKey: Uint8Array,
   transport: SyncTransport,
   here: SyncedWorkspace[],
-): Promise<string[] | undefined> {
+): Promise<SyncedWorkspace[] | undefined> {
   const store = new DocumentStore(":memory:");
   const workspaceId = REGISTRY_WORKSPACE;
   const engine = new SyncEngine({ dbPath: ":memory:", store, workspaceId, vaultKey, transport });
   const isRead = (await engine.readToEnd()) === "read";
-  const shared = here.filter((own) => {
-    const data = store.get(own.id)?.data ?? engine.dataOfDeleted(own.id);
-    if (!data) return false;
-    const there = documentToWorkspace({ id: own.id, title: "", data, createdAt: "" });
-    const isOther = there.createdAt !== own.createdAt && hadOthers(own);
-    return there.shared ?? there.guests ?? isOther;
+  const found = here.flatMap(({ id }) => {
+    const data = store.get(id)?.data ?? engine.dataOfDeleted(id);
+    return data ? documentToWorkspace({ id, title: "", data, createdAt: "" }) : [];
   });
   // Every account has at least one workspace.
   const isKnown = isRead && store.list().length > 0;
   engine.close();
   store.close();
-  return isKnown ? shared.map(({ id }) => id) : undefined;
+  return isKnown ? found : undefined;
 }

@@ -1,16 +1,15 @@
 // Copies of the whole account: backup files of the user, and copies from other devices. All checks
 // come before the first write and before a key is made, because neither can be undone.
 
-import { createHash } from "node:crypto";
-import { isDeepStrictEqual } from "node:util";
-import type { DocumentData } from "../../shared/documents.ts";
+import { randomUUID } from "node:crypto";
 import { recordOf, textOf } from "../../shared/json.ts";
-import { fromHex, toHex } from "../crypto/encodings.ts";
+import { isWorkspaceShared } from "../../shared/workspaces.ts";
+import { fromBase64, fromHex, toHex } from "../crypto/encodings.ts";
 import { generateVaultKey } from "../crypto/keys.ts";
 import { settledWithin } from "../lib/async.ts";
-import { GuestList, hadOthers } from "../sharing/guest-list.ts";
+import { hadOthers } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
-import { broughtBack, withSharingOver } from "../sharing/workspace-registry-store.ts";
+import { withOwnId, withSharingOver } from "../sharing/workspace-registry-store.ts";
 import {
   protectSnapshot,
   readSnapshotPayload,
@@ -19,6 +18,7 @@ import {
   type SnapshotProtection,
 } from "../sync/copies/snapshot-file.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
+import { readSaved } from "../sync/merging/crdt-reading.ts";
 import {
   checkDocuments,
   snapshotContent,
@@ -30,7 +30,7 @@ import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapshots.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
-import { mayOthersRead } from "./other-keys.ts";
+import { entriesIn, mayOthersRead } from "./other-keys.ts";
 import { askBeforeRestoring, askBeforeTakingOver, isOtherAddress } from "./key-change.ts";
 import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
 
@@ -154,7 +154,7 @@ export class Snapshots {
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
     const checkSession = this.#account.sessionCheck();
-    const content = await this.#withFreeIds(this.#read(bytes, passphrase));
+    const content = await this.#withIdsHere(this.#read(bytes, passphrase));
     const found = await this.#gapsIn(content);
     checkSession();
     for (const { running, gaps } of found) {
@@ -206,17 +206,16 @@ export class Snapshots {
     const account = this.#account;
     const session = account.requireSession();
     const checkSession = account.sessionCheck();
-    let content = this.#read(bytes, passphrase);
+    const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
     // The server could have led somebody else who uses this computer into the backup's account.
     const isOfAnother = isOtherAddress(content.email, session.email);
     if (content.isOfOther || isOfAnother) await askBeforeTakingOver(account);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
-    const isOtherKey =
-      !session.vaultKeyHex && (await askBeforeRestoring(account, content.vaultKey));
+    const isOtherKey = !session.vaultKeyHex && (await askBeforeRestoring(account, content));
     if (session.vaultKeyHex) {
       if (!(await account.boundWorkspace())) throw new Error(NOT_READY_TO_IMPORT);
-      const restored = await this.#withFreeIds(content);
+      const restored = await this.#withIdsHere(content);
       checkSession();
       const before = this.#versions();
       await this.#takeList(restored, { isKeyNew: false });
@@ -230,10 +229,11 @@ export class Snapshots {
 
     // The key is stored only at the end, or the account would look empty after an interruption.
     const isKeyNew = content.vaultKey === undefined;
-    const apart = isKeyNew ? undefined : content.registry.map(({ id }) => id);
+    const apart = isKeyNew ? [] : content.registry.map(({ id }) => id);
+    const listed = [...content.registry, ...entriesIn(content.list)];
     // The server could name a stolen key as the account's. Only one that replaces another counts as new.
     const keySince = isKeyNew || isOtherKey ? account.now() : (content.keySince ?? 0);
-    const giveKeyUp = tryKey(session, { vaultKeyHex, keySince, apart }, isKeyNew);
+    const giveKeyUp = tryKey(session, { vaultKeyHex, keySince, apart, listed }, isKeyNew);
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
     account.restoring = "list";
@@ -243,11 +243,6 @@ export class Snapshots {
       await account.boundWorkspace();
       checkSession();
       if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
-      // With its key, a backup takes the place of what is here (`setApart`).
-      if (isKeyNew) {
-        const isTaken = (here: SyncedWorkspace, isSame: boolean) => !isSame && hadOthers(here);
-        content = this.#withIdsApart(content, isTaken);
-      }
       await this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
       account.restoring = "content";
       await account.boundWorkspace();
@@ -275,58 +270,37 @@ export class Snapshots {
   }
 
   /**
-   * Gives workspaces new ids where theirs are taken:
-   * - by another workspace. The first one of every account has the same id, and others may read it,
-   *   even if this device doesn't know that yet.
-   * - by a deleted one with a password that the backup doesn't have. Its log can't be read.
+   * Leads each workspace of the backup into the one here that began as the same. Ids don't tell: the
+   * first workspace of every account has the same one. If there is none, or if others may by now read
+   * what the backup has as private, it comes back as a new one.
    */
-  async #withFreeIds(content: SnapshotContent): Promise<SnapshotContent> {
+  async #withIdsHere(content: SnapshotContent): Promise<SnapshotContent> {
+    const { engines, binding } = this.#account;
     const registry = this.#account.registry();
-    const list = this.#account.engines.registry;
-    // This comes first: others may read what is in a workspace that isn't listed here yet.
-    if (content.registry.some(({ id }) => !registry?.get(id))) await list?.round();
-    const { isOfOther } = content;
-    content = this.#withIdsApart(content, (here, isSame) => {
-      return !isSame || (isOfOther === true && mayOthersRead(this.#account, here));
-    });
-    const open = content.single && registry?.get(this.#account.binding!.workspaceId);
+    const same = ({ createdAt }: SyncedWorkspace) =>
+      registry?.list().filter((here) => here.createdAt === createdAt) ?? [];
+    // Another device may have added it.
+    if (content.registry.some((entry) => !same(entry).length)) await engines.registry?.round();
+    const isPrivate = (entry: SyncedWorkspace) => (here: SyncedWorkspace) =>
+      content.isOfOther
+        ? !mayOthersRead(this.#account, here)
+        : !isWorkspaceShared(here) || isWorkspaceShared(entry);
+    const open = content.single && registry?.get(binding!.workspaceId);
     if (open && mayOthersRead(this.#account, open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
     // What the file's own list doesn't name was compared with nothing here.
     const named = content.registry.map(({ id }) => id);
     const workspaces = content.workspaces.filter(({ partition }) => named.includes(partition));
-    content = { ...content, workspaces };
-    const unlisted = content.registry.filter(({ id }) => !registry?.get(id));
-    // Whoever has written such a file could have chosen an id that means something else here, such as
-    // that of a log, or of a workspace that was deleted, whose log still has its notes.
-    const isForeign = content.isOfOther || bodiesOf(content).some((body) => body.isReadable);
-    for (const entry of unlisted) {
-      let id = isForeign ? derivedId(`${entry.id} ${entry.createdAt}`) : entry.id;
-      while (!registry?.get(id)) {
-        const data = list?.engine.dataOfDeleted(id);
-        // Another device may have given a workspace a password that this device doesn't know of.
-        if (!data && list?.engine.status().lastError !== null) throw new Error(LIST_NOT_READ);
-        if (!data?.encrypted || isDeepStrictEqual(lockIn(data), lockIn(entry))) break;
-        id = derivedId(id);
-      }
-      if (id !== entry.id) content = withWorkspaceApart(content, entry.id, id);
+    let found: SnapshotContent = { ...content, workspaces };
+    for (const entry of content.registry) {
+      const targets = same(entry)
+        .filter(isPrivate(entry))
+        .map(({ id }) => id);
+      if (targets.includes(entry.id)) continue;
+      found = withWorkspaceApart(found, entry.id, targets[0] ?? randomUUID());
     }
-    return content;
-  }
-
-  /** `isTaken` says whether the id stays with the workspace here. `isSame` if both began as one. */
-  #withIdsApart(
-    content: SnapshotContent,
-    isTaken: (here: SyncedWorkspace, isSame: boolean) => boolean,
-  ): SnapshotContent {
-    for (const { id, createdAt } of content.registry) {
-      const here = this.#account.registry()?.get(id);
-      if (here && isTaken(here, here.createdAt === createdAt)) {
-        content = withWorkspaceApart(content, id, derivedId(`${id} ${createdAt}`));
-      }
-    }
-    return content;
+    return found;
   }
 
   #versions(): Map<string, string> {
@@ -500,18 +474,15 @@ export class Snapshots {
     }
     // The server could hold back the news of who has come or left.
     const listed = entries.flatMap(({ id }) => (registry?.get(id) ? id : []));
-    if (!isKeyNew) await this.#account.engines.takeList(news, listed);
+    // Or that a workspace was deleted whose id the first one of a new computer has, too.
+    const deleted = (news?.docs ?? []).filter(({ state }) => readSaved(fromBase64(state)).deleted);
+    const known = [...listed, ...deleted.map(({ docId }) => docId)];
+    if (!isKeyNew) await this.#account.engines.takeList(news, known);
     for (const entry of entries) {
       const known = registry?.get(entry.id);
       if (addMissing) addMissing(entry);
-      else if (!known) {
-        const last = list?.engine.dataOfDeleted(entry.id);
-        registry?.addWorkspace(isKeyNew ? entry : broughtBack(entry, last));
-        const guests = registry && new GuestList(registry, entry.id);
-        guests?.removeEverybody();
-        // Its earlier log still has what was deleted with it.
-        guests?.beginLog("private");
-      } else if (isKeyNew) {
+      else if (!known) registry?.addWorkspace(entry);
+      else if (isKeyNew) {
         const { shared, ended, guests } = hadOthers(known) ? known : entry;
         registry?.applyRemote({ ...entry, shared, ended, guests });
       }
@@ -519,8 +490,8 @@ export class Snapshots {
       else {
         const { name, icon } = entry;
         // Others may have written plugins in it, so the user is still asked before these run.
-        const earlier = entry.shared?.role === "owner" ? broughtBack(entry).shared : undefined;
-        registry?.applyRemote({ ...known, name, icon, shared: known.shared ?? earlier });
+        const { ended } = hadOthers(known) ? known : withOwnId(entry, known.id);
+        registry?.applyRemote({ ...known, name, icon, ended });
       }
     }
   }
@@ -549,15 +520,6 @@ export class Snapshots {
 
 function bodiesOf({ single, workspaces }: SnapshotContent): SnapshotPayload[] {
   return single ? [single] : workspaces.map(({ body }) => body);
-}
-
-function lockIn({ encrypted, kdf, verifier }: DocumentData | SyncedWorkspace): unknown[] {
-  return [encrypted, kdf, verifier];
-}
-
-/** The id is always the same, so importing a file twice doesn't create two workspaces. */
-function derivedId(workspaceId: string): string {
-  return createHash("sha256").update(workspaceId).digest("hex").slice(0, 32);
 }
 
 function protectionFor(passphrase: string | undefined): SnapshotProtection {

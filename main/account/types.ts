@@ -15,6 +15,7 @@ import type {
   BackgroundPartition,
   BufferedPartition,
   WorkspaceRegistryBacking,
+  SyncedWorkspace,
 } from "../sharing/workspace-partitions.ts";
 
 export interface AccountManagerOptions {
@@ -99,6 +100,8 @@ export interface AccountSession {
    * same ids from another key, they get ids of their own before anything syncs.
    */
   apart?: string[];
+  /** What a backup lists, also what was deleted, until the account is opened with it. */
+  listed?: SyncedWorkspace[];
   /** The list of workspaces that came with the key, until it is merged with the one here. */
   list?: SnapshotPayload;
   /** The key was made on this device, so no log contains anything older with this key. */
@@ -112,7 +115,10 @@ export interface AccountSession {
   deletionScheduledAt?: string | null;
 }
 
-export type SessionKey = Pick<AccountSession, "vaultKeyHex" | "keySince" | "apart" | "list">;
+export type SessionKey = Pick<
+  AccountSession,
+  "vaultKeyHex" | "keySince" | "apart" | "listed" | "list"
+>;
 
 export interface SessionIdentity {
   email: string | null;

@@ -84,6 +84,7 @@ export function tryKey(session: AccountSession, key: SessionKey, isNew: boolean)
   return () => {
     delete session.vaultKeyHex;
     delete session.apart;
+    delete session.listed;
     delete session.isKeyNew;
     delete session.replacesKey;
   };

@@ -280,9 +280,13 @@ export class GuestList {
     return this.#notesFrom(`owner ${acceptance} `);
   }
 
+  acceptedAt(collectionId: string): number {
+    return this.#timeOf(ACCEPTED + collectionId);
+  }
+
   /** Undefined if no device of the account has noted anything about the share. */
   hasAccepted(collectionId: string): boolean | undefined {
-    const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
+    const acceptedAt = this.acceptedAt(collectionId);
     const givenBackAt = this.#timeOf(GIVEN_BACK + collectionId);
     return acceptedAt === givenBackAt ? undefined : acceptedAt > givenBackAt;
   }

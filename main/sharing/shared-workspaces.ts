@@ -125,9 +125,15 @@ export class SharedWorkspaces {
     for (const one of [...earlier, inviteId]) this.#guests(id).invited(address, one);
     // The account's other devices must know of the invite. Otherwise they would refuse this person.
     await this.#requireList();
-    const invite = await this.#deps.transport.createInvite(email, payload, inviteId);
-    this.dismissEnded(id);
-    return invite;
+    try {
+      const invite = await this.#deps.transport.createInvite(email, payload, inviteId);
+      this.dismissEnded(id);
+      return invite;
+    } catch (error) {
+      // The server may have it all the same, and no screen shows it.
+      this.#guests(id).noteOver({ id: inviteId, targetEmail: address });
+      throw error;
+    }
   }
 
   async pendingInvites(id: string): Promise<{ email: string; sentAt: string }[]> {

@@ -301,16 +301,22 @@ export class SharingManager {
     if (invite && !isListed) throw new Error(EARLIER_SHARE);
     if (typeof collectionId === "string") {
       guests.accepted(collectionId, invite?.fromEmail);
+      engine.keepMemo(`accept:${id}`, collectionId);
       // The account's other devices only accept documents of shares that are in this list.
       await readList();
     }
     await transport.acceptInvite(id, workspaceId);
+    engine.keepMemo(`accept:${id}`);
     // The invite is accepted anyway, and the next sync asks again.
     await engine.refreshSharedCollections().catch(() => {});
   }
 
   async declineInvite(id: string): Promise<void> {
-    await this.#options.transport.declineInvite(id);
+    const { engine, guests, transport } = this.#options;
+    const collectionId = engine.memo(`accept:${id}`);
+    if (collectionId !== undefined) guests.gaveBack(collectionId);
+    engine.keepMemo(`accept:${id}`);
+    await transport.declineInvite(id);
   }
 
   /** Returns whether something has changed that others share with this account. */
@@ -549,7 +555,13 @@ export class SharingManager {
       guests.invited(email, inviteId, collectionId);
       // The account's other devices must know of the invite, or they would refuse this person.
       await readList();
-      await transport.createInvite(email, { collectionId, role }, inviteId);
+      try {
+        await transport.createInvite(email, { collectionId, role }, inviteId);
+      } catch (error) {
+        // The server may have it all the same, and no screen shows it.
+        guests.noteOver({ id: inviteId, targetEmail: email }, collectionId);
+        throw error;
+      }
       this.#add(docId, { email, role, inviteId, status: "pending" });
     }
     return this.#latest(share);

@@ -2,16 +2,11 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DocumentData } from "../../shared/documents.ts";
 import { LogServer, transportTo, VAULT_KEY } from "../../tests/stand-ins/sync-devices.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { WorkspaceManager } from "../workspaces/registry.ts";
 import { createLock } from "../workspaces/workspace-lock.ts";
-import {
-  broughtBack,
-  parseWorkspaceSharing,
-  WorkspaceRegistryStore,
-} from "./workspace-registry-store.ts";
+import { parseWorkspaceSharing, WorkspaceRegistryStore } from "./workspace-registry-store.ts";
 
 let folder: string;
 let registry: WorkspaceManager;
@@ -49,22 +44,6 @@ test("what one device lists, another lists the same, and nothing echoes", () => 
     origin: "device",
     docType: "workspace",
   });
-});
-
-test("what comes back from a backup is private, with the keys that the list or the file knows", () => {
-  const entry = { id: "w1", name: "W", icon: "🌲", encrypted: false, createdAt: 5 };
-  const restored = (role: "owner" | "member", last?: DocumentData) => {
-    const shared = { owner: "ann", workspace: "w1", role, status: "active", epoch: 1 } as const;
-    const { guests, shared: after } = broughtBack(
-      { ...entry, shared, guests: { "made 1": 1 } },
-      last,
-    );
-    return [after?.status, after?.epoch, guests];
-  };
-  const last = { shared: { ...binding, role: "owner", epoch: 2 }, "guest made 2": 2 };
-  expect(restored("owner")).toEqual(["unshared", 1, { "made 1": 1 }]);
-  expect(restored("owner", last)).toEqual(["unshared", 2, { "made 2": 2 }]);
-  expect(restored("member", last)[0]).toBeUndefined();
 });
 
 test("a document that other hands wrote cannot harm the list", () => {

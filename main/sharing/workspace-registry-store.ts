@@ -167,25 +167,6 @@ export function documentToWorkspace({
   };
 }
 
-/**
- * A workspace that comes back from a backup. It is private, whatever it was then. `last` is its entry
- * from before it was deleted, with the numbers of its logs and keys: none of them may be used again.
- */
-export function broughtBack(entry: SyncedWorkspace, last?: DocumentData): SyncedWorkspace {
-  const createdAt = new Date().toISOString();
-  // Whoever deletes a workspace of somebody else has left it. The entry has to go on saying so, or a
-  // computer that hasn't heard of it could join again.
-  if (entry.shared?.role === "member") {
-    if (!last) return entry;
-    const { guests } = documentToWorkspace({ ...entry, title: "", data: last, createdAt });
-    return { ...entry, shared: undefined, guests };
-  }
-  const { shared, guests } = last
-    ? documentToWorkspace({ ...entry, title: "", data: last, createdAt })
-    : entry;
-  return { ...entry, shared: shared && { ...shared, status: "unshared" }, guests };
-}
-
 /** Whatever the entry says, its sharing counts as one under an earlier key of the account. */
 export function withSharingOver({ shared, guests, ...entry }: SyncedWorkspace): SyncedWorkspace {
   if (!shared) return entry;

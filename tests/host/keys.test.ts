@@ -585,10 +585,11 @@ const unsureComputers: { name: string; arrive(ada: Person): Promise<[Device, str
       const failure = { times: 1e9, device: device.deviceId };
       const recover = server.fail(/shared-workspaces/, { status: 503 }, failure);
       await page.syncImportBackup(backup, "open sesame");
-      await page.workspaceSwitch(id);
+      const restored = (await page.workspacesList()).find(({ name }) => name === "Trip")!.id;
+      await page.workspaceSwitch(restored);
       await device.quit();
       recover();
-      return [device, id];
+      return [device, restored];
     },
   },
 ];
@@ -788,7 +789,7 @@ test("a backup from before a fresh start comes back apart, and syncs on", async 
   await eventually(async () => expect(await second.titles()).toEqual(["New", "Old"]));
 });
 
-test("a deleted workspace that was shared after its backup syncs again when that is imported", async () => {
+test("a deleted workspace that was shared after its backup comes back as a new one when that is imported", async () => {
   const { home, device } = await person("ada");
   const { page, shell } = device;
   await page.workspaceCreate({ name: "Trip" });
@@ -802,12 +803,15 @@ test("a deleted workspace that was shared after its backup syncs again when that
   await page.workspaceSwitch("default");
   await page.workspaceDelete(id);
 
-  await page.syncImportBackup(backup, "open sesame");
-  await page.workspaceSwitch(id);
+  // A second import goes into what the first one has brought back.
+  for (let time = 0; time < 2; time++) await page.syncImportBackup(backup, "open sesame");
+  const [, restored, ...more] = await page.workspacesList();
+  expect(more).toEqual([]);
+  await page.workspaceSwitch(restored!.id);
   await page.docsCreate({ type: "note", title: "New" });
   const second = await home.device("second");
   await eventually(async () => {
-    await second.page.workspaceSwitch(id);
+    await second.page.workspaceSwitch(restored!.id);
     // What was written after the backup was deleted with the workspace.
     expect(await second.titles()).toEqual(["New", "Old"]);
     expect((await page.syncNow()).sync).toMatchObject({ lastError: null });
@@ -839,8 +843,9 @@ test("a backup is no way around a password that its workspace was given later", 
   const always = { times: Infinity, device: asleep.deviceId };
   const recover = server.fail("GET /v1/sync/changes", { status: 503 }, always);
   await asleep.start();
-  await expect(asleep.page.syncImportBackup(backup)).rejects.toThrow("nothing was restored");
+  await asleep.page.syncImportBackup(backup);
   recover();
+  await asleep.page.syncNow();
 
   for (const { page, titles } of [asleep, device]) {
     await page.syncImportBackup(backup);

@@ -255,6 +255,8 @@ export function joinShare(
 
 const WHY_ALONE =
   "> You wrote this while it was not shared with you, so the others have not seen it. This copy is yours alone.";
+const WHY_LEFT =
+  "> Somebody had shared this with you, and had taken it back before you left. This copy is yours alone.";
 const WHY_KEPT =
   "> You can no longer change this for the others, so what had not reached them is here. This copy is yours alone.";
 
@@ -313,7 +315,8 @@ function keepUnseen(engine: EngineContext, collectionId: string, isGivenBackHere
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
     // Another device may only not have heard yet that the document is part of the share.
     const wasNeverSent = isGivenBackHere && sharesSentTo(engine, docId).length === 0;
-    if (takenOut.has(docId) || wasNeverSent) keepOwnDocument(engine, collectionId, docId);
+    if (takenOut.has(docId)) keepOwnDocument(engine, collectionId, docId, `${WHY_LEFT}\n\n`);
+    else if (wasNeverSent) keepOwnDocument(engine, collectionId, docId);
   }
 }
 
