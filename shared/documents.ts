@@ -106,6 +106,8 @@ export interface RemoteWrites {
   dataOfDeleted(documentId: string): DocumentData | undefined;
   /** Names the shares to which a document belongs. Two documents with the same have the same readers. */
   collectionsOf(documentId: string): string[];
+  /** Whether somebody else has brought the document. */
+  isFromOthers(documentId: string): boolean;
   /** Called after each round that brought changes; gives the way to stop. */
   onRoundEnd(listener: () => void): () => void;
 }

@@ -20,7 +20,7 @@ import type { TimerRelay } from "./timer-relay.ts";
 import type { ParkedWorkspaces } from "./parked-workspaces.ts";
 import type { PartitionPlan, PartitionPlans } from "./partition-plan.ts";
 import type { WorkspaceBinding } from "./types.ts";
-import { isKeyNew } from "./vault.ts";
+import { isKeyNew, publishedKeyOf } from "./vault.ts";
 
 export interface RunningEngine {
   engine: SyncEngine;
@@ -308,7 +308,9 @@ export class PartitionEngines {
 
   #guestsOf(workspaceId: string): GuestList | undefined {
     const registry = this.#account.registry();
-    return registry?.get(workspaceId) && new GuestList(registry, workspaceId);
+    const { vaultKeyHex } = this.#account.session ?? {};
+    const ownKey = vaultKeyHex && publishedKeyOf(vaultKeyHex);
+    return registry?.get(workspaceId) && new GuestList(registry, workspaceId, ownKey);
   }
 
   /** Reads the list again before it says no, as another device may just have accepted. */
@@ -326,6 +328,7 @@ export class PartitionEngines {
     const others = this.#account.registry()?.list() ?? [];
     if (others.some(({ id }) => (this.#guestsOf(id)?.acceptedAt(collectionId) ?? 0) > at))
       return false;
+    if (!isHere && !guests.wasAcceptedUnderThisKey(collectionId)) return false;
     const isAccepted = guests.hasAccepted(collectionId);
     if (isAccepted) return true;
     // An earlier version accepted it without this entry, which a new computer needs.

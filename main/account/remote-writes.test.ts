@@ -11,6 +11,7 @@ test("whoever listened before there was an engine hears each one in its turn", (
     return {
       dataOfDeleted: () => undefined,
       collectionsOf: () => [],
+      isFromOthers: () => false,
       onRoundEnd: (listener: () => void) => {
         listeners.add(listener);
         return () => void listeners.delete(listener);

@@ -23,4 +23,8 @@ export class RemoteWriteFeed implements RemoteWrites {
   collectionsOf(documentId: string): string[] {
     return this.#engine?.collectionsOf(documentId) ?? [];
   }
+
+  isFromOthers(documentId: string): boolean {
+    return this.#engine?.isFromOthers(documentId) === true;
+  }
 }

@@ -11,7 +11,7 @@ import type { SnapshotPayload } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines, RunningEngine } from "./engines.ts";
 import type { ParkedWorkspaces } from "./parked-workspaces.ts";
-import { backfillSharingKey } from "./vault.ts";
+import { backfillSharingKey, publishedKeyOf } from "./vault.ts";
 
 interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
@@ -26,6 +26,7 @@ export function sharingOf(account: AccountParts): SharingManager {
     throw new Error("sign in and unlock your vault to share");
   }
   const { workspaceId } = binding;
+  const ownKey = session?.vaultKeyHex && publishedKeyOf(session.vaultKeyHex);
   return new SharingManager({
     store: running.store,
     engine: running.engine,
@@ -34,7 +35,7 @@ export function sharingOf(account: AccountParts): SharingManager {
     ownEmail: session?.email,
     isWorkspaceShared: () => isWorkspaceShared(registry.get(workspaceId) ?? {}),
     queue: account.sharingQueue,
-    guests: new GuestList(registry, workspaceId),
+    guests: new GuestList(registry, workspaceId, ownKey),
     async readList() {
       if (!(await engines.readList())) throw new Error(CANNOT_SYNC);
     },

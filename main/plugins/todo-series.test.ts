@@ -55,6 +55,7 @@ function aDevice(by: string, startDay: string) {
     remoteWrites: {
       dataOfDeleted: (id) => shared.get(id)?.content.value.data,
       collectionsOf: () => [],
+      isFromOthers: () => false,
       onRoundEnd(listener) {
         roundEnds.add(listener);
         return () => void roundEnds.delete(listener);

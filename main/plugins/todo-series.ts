@@ -140,7 +140,9 @@ export function startRecurringTodos(
       try {
         if (!todo || isOpen(todo)) continue;
         if (!ended.has(seriesIdOf(todo))) {
-          if (isNextOwed(todo)) ensureNextInstance(store, todo, today());
+          // What somebody else repeats is made by their own computers. Here, it would look like the user's.
+          const isOwn = !remoteWrites.isFromOthers(id);
+          if (isOwn && isNextOwed(todo)) ensureNextInstance(store, todo, today());
           const next = editedHere.has(id) ? nextOpenOf(store, todo) : undefined;
           const readersOf = (one: Document) => remoteWrites.collectionsOf(one.id);
           // Somebody may have taken this one out of their share, and then shared the next one.

@@ -19,10 +19,17 @@ import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-part
 export class GuestList {
   readonly #registry: Pick<WorkspaceRegistryBacking, "get" | "noteGuest">;
   readonly #workspaceId: string;
+  readonly #ownKey: string | undefined;
 
-  constructor(registry: Pick<WorkspaceRegistryBacking, "get" | "noteGuest">, workspaceId: string) {
+  /** Whoever accepts shares, or asks for them, also names the account's present public key. */
+  constructor(
+    registry: Pick<WorkspaceRegistryBacking, "get" | "noteGuest">,
+    workspaceId: string,
+    ownKey?: string,
+  ) {
     this.#registry = registry;
     this.#workspaceId = workspaceId;
+    this.#ownKey = ownKey;
   }
 
   /**
@@ -251,6 +258,7 @@ export class GuestList {
     const [first] = known.sort((one, other) => this.#timeOf(one) - this.#timeOf(other));
     if (first !== from && this.hasEnded(collectionId)) return;
     this.#note(ACCEPTED + collectionId, [ACCEPTED + collectionId, GIVEN_BACK + collectionId]);
+    this.#note(`under ${collectionId} ${this.#ownKey}`, [ACCEPTED + collectionId]);
     if (from && !known.includes(from)) this.#note(from);
   }
 
@@ -282,6 +290,13 @@ export class GuestList {
 
   acceptedAt(collectionId: string): number {
     return this.#timeOf(ACCEPTED + collectionId);
+  }
+
+  /** With another key of the account, a share has ended until its guest accepts it anew. */
+  wasAcceptedUnderThisKey(collectionId: string): boolean {
+    const keys = this.#notesFrom(`under ${collectionId} `);
+    const latest = keys.filter((note) => this.#timeOf(note) > this.acceptedAt(collectionId));
+    return !latest.length || latest.includes(`under ${collectionId} ${this.#ownKey}`);
   }
 
   /** Undefined if no device of the account has noted anything about the share. */

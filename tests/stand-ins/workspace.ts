@@ -71,6 +71,7 @@ const ACCOUNT = {
   remoteWrites: {
     dataOfDeleted: () => undefined,
     collectionsOf: () => [],
+    isFromOthers: () => false,
     onRoundEnd: () => () => {},
   },
   clock: { aheadMs: 0, now: Date.now, onChange: () => () => {} },

@@ -390,6 +390,7 @@ test("the account has the workspace exactly as long as its documents can be writ
     remoteWrites: {
       dataOfDeleted: () => undefined,
       collectionsOf: () => [],
+      isFromOthers: () => false,
       onRoundEnd: () => (listeners++, () => listeners--),
     },
   };

@@ -117,9 +117,9 @@ export function forgetIfOtherKey(
 export function hasOtherKey(database: string | SqlDriver, vaultKey: Uint8Array): boolean {
   try {
     const store = new EngineStore(database);
-    const isOther = store.isOfOtherKey(vaultKey);
+    const stamped = store.getMeta("keyStamp");
     store.close();
-    return isOther;
+    return stamped !== undefined && stamped !== keyStampOf(vaultKey);
   } catch {
     return false;
   }
@@ -241,16 +241,13 @@ export class EngineStore {
     return stamped !== undefined;
   }
 
-  isOfOtherKey(vaultKey: Uint8Array): boolean {
-    return ![undefined, keyStampOf(vaultKey)].includes(this.getMeta("keyStamp"));
-  }
-
   /** Deletes what only an earlier vault key can open, and has all documents sent again. */
   enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
     const stamp = keyStampOf(vaultKey);
-    if (this.getMeta("keyStamp") === stamp) return;
+    const stamped = this.getMeta("keyStamp");
+    if (stamped === stamp) return;
     this.transaction(() => {
-      if (this.isOfOtherKey(vaultKey)) {
+      if (stamped !== undefined) {
         this.#beginNewLog();
         // If the key was made here, changes that the server has deleted don't matter. If it comes
         // from another device, they have to come with a complete copy.

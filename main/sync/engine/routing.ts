@@ -357,7 +357,7 @@ export function isTagShared(engine: EngineContext, tag: string): boolean {
 /** Shares the next to-do of a shared series too, or each person would tick one of their own. */
 export function followSeries(engine: EngineContext, docId: string): void {
   const { store } = engine;
-  const received = collectionRows(engine).filter((row) => row.own === 0);
+  const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
   if (isHeldAsOwn(engine, seriesId)) return;

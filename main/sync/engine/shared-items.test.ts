@@ -1444,17 +1444,6 @@ test("a note that was taken out lies in a guest's own folder only if they have p
   expect(second.store.get("will")?.data.parentId).toBeUndefined();
 });
 
-test("a new key of the account ends what others share with it, whatever the server says", async () => {
-  const { ben } = await aSharedFolder("editor");
-  const ended: string[] = [];
-  const { store, transport, accountId, database: db } = ben;
-  const options = { db, store, transport, accountId, noteEnd: (id: string) => void ended.push(id) };
-  new SyncEngine({ ...options, vaultKey: ben.vaultKey, isKeyNew: true });
-  expect(ended).toEqual([]);
-  new SyncEngine({ ...options, vaultKey: generateVaultKey(), isKeyNew: true });
-  expect(ended).toEqual(["c"]);
-});
-
 test("the next to-do of a shared series, made by guest and owner alike, is one", async () => {
   const { ada, ben } = await aSharedTag();
   const data = { seriesId: "s" };

@@ -87,12 +87,6 @@ export class SyncEngine implements RemoteWrites {
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
     const isNewLog = database.enforcePartitionStamp(logName, shared?.owner);
     if (isNewLog) this.#engine.reading.inNewLog = new Set();
-    if (isKeyNew && database.isOfOtherKey(vaultKey)) {
-      // The server could say later that the user has accepted these shares again.
-      for (const { own, collection_id: id } of collectionRows(this.#engine)) {
-        if (own === 0) options.noteEnd?.(id);
-      }
-    }
     database.enforceKeyStamp(vaultKey, isKeyNew);
     this.#announced = this.#shownStatus();
   }
