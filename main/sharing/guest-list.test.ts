@@ -8,9 +8,11 @@ const BEN = "ben@home.example";
 function guestList(
   guests: Record<string, number> = {},
   shared?: Partial<WorkspaceSharing>,
+  ownKey?: string,
 ): GuestList {
   const get = () => ({ guests, shared }) as unknown as SyncedWorkspace;
-  return new GuestList({ get, noteGuest: (_, note, at) => void (guests[note] = at) }, "default");
+  const noteGuest = (_: string, note: string, at: number) => void (guests[note] = at);
+  return new GuestList({ get, noteGuest }, "default", ownKey);
 }
 
 const cases = [
@@ -179,6 +181,21 @@ test("a share that its owner has ended begins again only once it is accepted ane
   expect(guests.hasEnded("c")).toBe(true);
   guests.accepted("c");
   expect(guests.hasEnded("c")).toBe(false);
+});
+
+test("with another key of the account, what others share has to be accepted anew", () => {
+  const notes: Record<string, number> = {};
+  const [earlier, now] = ["aa", "bb"].map((key) => guestList(notes, undefined, key));
+  earlier!.accepted("list-c");
+  expect([earlier, now].map((list) => list!.wasAcceptedUnderThisKey("list-c"))).toEqual([
+    true,
+    false,
+  ]);
+  now!.accepted("list-c");
+  expect([earlier, now].map((list) => list!.wasAcceptedUnderThisKey("list-c"))).toEqual([
+    false,
+    true,
+  ]);
 });
 
 test("an invite that names a share that is already here doesn't exchange its owner's key", () => {

@@ -56,6 +56,32 @@ const shares = [
 ];
 
 test.each(shares)(
+  "$name is shared with nobody whose invite has failed, until they are invited again",
+  async ({ share: shareIt }) => {
+    const [ada, ben] = [await person("ada"), await person("ben")];
+    const recover = server.fail("POST /v1/invites", "lose answer", { times: Infinity });
+    await expect(shareIt(ada, ben.email, "viewer")).rejects.toThrow();
+    recover();
+    await accept(ben);
+    for (let round = 0; round < 3; round++) {
+      for (const { page } of [ada, ben])
+        await Promise.all([page.syncNow(), page.sharesReconcile()]);
+    }
+    expect(await ben.page.sharedWithMe()).toEqual([]);
+    const [share] = await ada.page.sharesList();
+    expect(share!.people).toEqual([]);
+
+    await ada.page.shareAddPerson(share!.collectionId, { email: ben.email, role: "viewer" });
+    await accept(ben);
+    await eventually(async () => {
+      for (const { page } of [ada, ben])
+        await Promise.all([page.syncNow(), page.sharesReconcile()]);
+      expect(await ben.page.sharedWithMe()).toHaveLength(1);
+    });
+  },
+);
+
+test.each(shares)(
   "$name reaches the person it is shared with, whose edits count while they may edit",
   async ({ share: shareIt }) => {
     const [ada, ben] = [await person("ada"), await person("ben")];
