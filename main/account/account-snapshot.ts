@@ -33,6 +33,8 @@ export interface AccountSnapshotPayload {
   vaultKey?: string;
   /** Since when it has been the account's. */
   keySince?: number;
+  /** Its public half, which tells under which key the ids of the workspaces count. */
+  keyName?: string;
   /** The one that is open here comes last, and a new computer opens it first. */
   workspaces: PartitionBody[];
 }
@@ -48,12 +50,17 @@ export interface SnapshotContent {
   workspaces: PartitionBody[];
   vaultKey?: string;
   keySince?: number;
+  keyName?: string;
   /** The address of the account. */
   email?: string;
   /** It was written by another account. */
   isOfOther?: boolean;
+  /** Its ids mean nothing here. */
+  isOfOtherList?: boolean;
   /** The account's list of workspaces with its history. */
   list?: SnapshotPayload;
+  /** All that the lists in it say, also of deleted workspaces. */
+  listed?: SyncedWorkspace[];
   /** Set if the copy contains only one workspace. Its file doesn't say which one. */
   single?: SnapshotPayload;
 }
@@ -63,15 +70,17 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   if (input.accountId !== accountId) {
     throw new SnapshotError("account", "Snapshot belongs to a different account");
   }
-  const { registry, workspaces, vaultKey, keySince, email } = input;
+  const { registry, workspaces, vaultKey, keySince, keyName, email } = input;
   const list = input.list === undefined ? undefined : bodyOf(input.list);
   if (input.v === 1) return { registry: [], workspaces: [], list, single: bodyOf(input) };
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
   return {
     ...(typeof vaultKey === "string" && isVaultKey(vaultKey) && { vaultKey }),
     ...(typeof keySince === "number" && { keySince }),
+    ...(typeof keyName === "string" && { keyName }),
     ...(typeof email === "string" && { email }),
     list,
+    listed: [...registry.map(workspaceOf), ...entriesIn(list)],
     registry: registry.map(workspaceOf),
     workspaces: workspaces.map((entry: unknown) => {
       if (!isRecord(entry) || !isWorkspaceId(entry.partition)) throw malformed();
@@ -80,6 +89,14 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
       return { partition: entry.partition, body };
     }),
   };
+}
+
+/** The workspaces in a list that came from one of the account's devices, also deleted ones. */
+export function entriesIn(list?: SnapshotPayload): SyncedWorkspace[] {
+  return (list?.docs ?? []).map(({ docId: id, state }) => {
+    const { title, data } = readSaved(fromBase64(state));
+    return documentToWorkspace({ id, title, data, createdAt: "" });
+  });
 }
 
 /** Throws if a document can't be read. Otherwise an incomplete copy would count as complete. */
@@ -102,17 +119,17 @@ function isDocument(state: string): boolean {
   }
 }
 
-/** Gives one of the workspaces a new id and separates it from the logs of the old one. */
-export function withWorkspaceApart(
-  content: SnapshotContent,
-  id: string,
-  newId: string,
-): SnapshotContent {
+/** Gives these workspaces new ids and separates them from the logs of the old ones. */
+export function withNewIds(content: SnapshotContent, newIds: Map<string, string>): SnapshotContent {
   return {
     ...content,
-    registry: content.registry.map((entry) => (entry.id === id ? withOwnId(entry, newId) : entry)),
+    registry: content.registry.map((entry) => {
+      const newId = newIds.get(entry.id);
+      return newId === undefined ? entry : withOwnId(entry, newId);
+    }),
     workspaces: content.workspaces.map(({ partition, body }) => {
-      if (partition !== id) return { partition, body };
+      const newId = newIds.get(partition);
+      if (newId === undefined) return { partition, body };
       const docs = body.docs.flatMap(unshared);
       return { partition: newId, body: { ...body, docs, upToSeq: 0, sharing: undefined } };
     }),

@@ -266,6 +266,8 @@ export class PartitionEngines {
     queueMicrotask(() => {
       this.#isRefreshDue = false;
       this.refresh();
+      // Another device may have given a share back.
+      for (const { engine } of this.all()) engine.lookAtGrantsAgain();
       this.#account.changed();
     });
   }
@@ -323,11 +325,6 @@ export class PartitionEngines {
     if (mayHaveLeft) await this.#registry?.round();
     const guests = this.#guestsOf(workspaceId);
     if (!guests) return isHere;
-    // The server could name a workspace in which accepting it has failed.
-    const at = guests.acceptedAt(collectionId);
-    const others = this.#account.registry()?.list() ?? [];
-    if (others.some(({ id }) => (this.#guestsOf(id)?.acceptedAt(collectionId) ?? 0) > at))
-      return false;
     if (!isHere && !guests.wasAcceptedUnderThisKey(collectionId)) return false;
     const isAccepted = guests.hasAccepted(collectionId);
     if (isAccepted) return true;

@@ -146,6 +146,24 @@ export async function areOwnNotes(
 }
 
 /**
+ * Whether this computer has kept a newer key than this one for the same person. The server chooses the
+ * account's id, so it could go back to one with an earlier key, which somebody else may have by now.
+ */
+export async function hasNewerKey(
+  store: KeyStore,
+  { accountId, email }: AccountSession,
+  key: string,
+  since = 0,
+): Promise<boolean> {
+  const kept = Object.entries(await readKeptVaultKeys(store));
+  const isTheirs = ({ confirmed, label }: KnownKeys) =>
+    !!email && normalizeEmail(confirmed ?? label ?? "") === normalizeEmail(email);
+  const ids = kept.flatMap(([id, list]) => (isTheirs(list) ? id : []));
+  const known = await Promise.all([accountId, ...ids].map((id) => keptVaultKeysOf(store, id)));
+  return known.some(({ keys: [latest], since: at = 0 }) => latest && latest !== key && at > since);
+}
+
+/**
  * The other ids that the server has given the account of this session. It can say that somebody has
  * another account than before, but it doesn't know the key.
  */

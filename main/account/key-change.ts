@@ -7,7 +7,7 @@ import type { ActionRequest } from "../../shared/grants.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { keptVaultKeysOf } from "./kept-keys.ts";
+import { hasNewerKey } from "./kept-keys.ts";
 import {
   backfillSharingKey,
   hasVaultElsewhere,
@@ -69,10 +69,9 @@ export async function askBeforeRestoring(
   account: AccountContext,
   { vaultKey: backedUp, keySince = 0 }: { vaultKey?: string; keySince?: number },
 ): Promise<boolean> {
-  const { accountId } = account.requireSession();
-  const { keys, since = 0 } = await keptVaultKeysOf(account.options.credentials, accountId);
-  // The server could name an earlier key as the account's, which somebody else may have by now.
-  const isEarlier = !!backedUp && !!keys[0] && keys[0] !== backedUp && since > keySince;
+  const { credentials } = account.options;
+  const isEarlier =
+    !!backedUp && (await hasNewerKey(credentials, account.requireSession(), backedUp, keySince));
   const isOther = isEarlier || (await hasOtherKey(account, backedUp));
   if (isOther && (backedUp || (await isSharing(account.requireTransport())))) {
     await ask(account, RESTORE);

@@ -24,7 +24,7 @@ test.each([
   store.close();
   const found: string[] = [];
   const workspaceRegistry = {
-    list: () => [{ id: "default" }],
+    withFiles: () => [{ id: "default" }],
     setApart: (id: string) => found.push(id),
   };
   const session = { vaultKeyHex: "01".repeat(32), isKeyNew };

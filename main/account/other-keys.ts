@@ -2,17 +2,17 @@
 // other writes. Devices that are signed out don't count, because they send nothing more.
 
 import type { AccountStatus } from "../../shared/account.ts";
-import { fromBase64, fromHex } from "../crypto/encodings.ts";
+import { fromHex } from "../crypto/encodings.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import { DocumentStore } from "../documents/document-store.ts";
+import { wasEverShared } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import { forgetIfOtherKey, hasOtherKey } from "../sync/engine/engine-store.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
-import type { SnapshotPayload } from "../sync/engine/types.ts";
-import { readSaved } from "../sync/merging/crdt-reading.ts";
+import { entriesIn } from "./account-snapshot.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 import type { AccountScope, AccountSession } from "./types.ts";
@@ -98,16 +98,19 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   const isNew = isKeyNew(account);
   const isDue = !isNew && hasOtherKey(scope.registrySyncDb(), key);
   if (!apart && !isDue) return;
-  const here = scope.workspaceRegistry.list();
-  // The sender of the key may not have heard of some, or has shared them since. And the server could
-  // leave some out.
+  const here = scope.workspaceRegistry.withFiles();
+  // The sender of the key may not have heard of some, or has shared them since.
   const onServer =
     apart && !isNew ? await readList(key, account.requireTransport(), here) : undefined;
-  const there = [...listed, ...entriesIn(list), ...(onServer ?? [])];
+  const sealed = [...listed, ...entriesIn(list)];
+  const there = [...sealed, ...(onServer ?? [])];
+  // Two come together only if nobody else was ever in either. The first one of every account has the same
+  // id, so others could otherwise read it, or have put their words into it.
   const isTaken = (own: SyncedWorkspace) =>
-    there.some((one) => one.id === own.id && mustStayApart(own, one, isNew));
+    there.some((one) => one.id === own.id && [own, one].some(wasEverShared));
   const taken = here.filter(isTaken).map(({ id }) => id);
-  const isKnown = apart && (onServer || !isDue);
+  // The server could leave some out. So without a list that came with the key, all stay apart.
+  const isKnown = apart && (sealed.length > 0 || !isDue);
   const ids = isKnown ? [...apart, ...taken] : here.map(({ id }) => id);
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
   if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
@@ -119,25 +122,7 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
 }
 
-/**
- * Whether others may read what has this id under the present key. If the two didn't even begin as one
- * workspace, it is enough that others have ever been in one of them.
- */
-function mustStayApart(own: SyncedWorkspace, there: SyncedWorkspace, isNew: boolean): boolean {
-  const isShared = ({ shared, ended, guests }: SyncedWorkspace) => !!(shared ?? ended ?? guests);
-  if (own.createdAt === there.createdAt) return !isNew && isShared(there);
-  return isShared(own) || isShared(there);
-}
-
-/** The workspaces in a list that came from one of the account's devices, also deleted ones. */
-export function entriesIn(list?: SnapshotPayload): SyncedWorkspace[] {
-  return (list?.docs ?? []).map(({ docId: id, state }) => {
-    const { title, data } = readSaved(fromBase64(state));
-    return documentToWorkspace({ id, title, data, createdAt: "" });
-  });
-}
-
-/** The same for the account's list on the server, for the ids of workspaces here. Undefined if that fails. */
+/** What the account's list on the server has under the ids of workspaces here. Undefined if that fails. */
 async function readList(
   vaultKey: Uint8Array,
   transport: SyncTransport,

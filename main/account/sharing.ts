@@ -36,6 +36,10 @@ export function sharingOf(account: AccountParts): SharingManager {
     isWorkspaceShared: () => isWorkspaceShared(registry.get(workspaceId) ?? {}),
     queue: account.sharingQueue,
     guests: new GuestList(registry, workspaceId, ownKey),
+    otherGuests: () =>
+      registry
+        .list()
+        .flatMap(({ id }) => (id === workspaceId ? [] : new GuestList(registry, id, ownKey))),
     async readList() {
       if (!(await engines.readList())) throw new Error(CANNOT_SYNC);
     },

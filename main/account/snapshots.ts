@@ -1,7 +1,7 @@
 // Copies of the whole account: backup files of the user, and copies from other devices. All checks
 // come before the first write and before a key is made, because neither can be undone.
 
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { recordOf, textOf } from "../../shared/json.ts";
 import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromBase64, fromHex, toHex } from "../crypto/encodings.ts";
@@ -22,7 +22,7 @@ import { readSaved } from "../sync/merging/crdt-reading.ts";
 import {
   checkDocuments,
   snapshotContent,
-  withWorkspaceApart,
+  withNewIds,
   type AccountSnapshotPayload,
   type SnapshotContent,
 } from "./account-snapshot.ts";
@@ -30,9 +30,9 @@ import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapshots.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
-import { entriesIn, mayOthersRead } from "./other-keys.ts";
+import { mayOthersRead } from "./other-keys.ts";
 import { askBeforeRestoring, askBeforeTakingOver, isOtherAddress } from "./key-change.ts";
-import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
+import { backfillSharingKey, publishedKeyOf, tryKey, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
@@ -86,6 +86,7 @@ export class Snapshots {
     this.#requireRead();
     const protection = protectionFor(passphrase);
     const payload = this.accountSnapshotPayload({ readable: passphrase === "" });
+    payload.keyName = publishedKeyOf(session.vaultKeyHex);
     // The vault key also opens what is shared. Without it in the backup, a user who has lost every
     // device would lose access to that. It is never part of a file that anybody can read.
     if (protection.kind === "passphrase") {
@@ -190,6 +191,9 @@ export class Snapshots {
       (!content.vaultKey || content.vaultKey !== (vaultKeyHex ?? content.vaultKey));
     const isOfOther = writtenBy !== accountId || isOfOtherKey;
     if (!isReadable && !isOfOther) return content;
+    // Under another key, the same id means another workspace.
+    const isOfOtherList =
+      isOfOther || !vaultKeyHex || content.keyName !== publishedKeyOf(vaultKeyHex);
     // Anybody may have written a readable file. So it only brings documents that the user sees, and
     // never keys, people, or programs that run. Keys and people of another account mean nothing here.
     for (const body of bodiesOf(content)) {
@@ -198,7 +202,7 @@ export class Snapshots {
       if (body.sharing) Object.assign(body.sharing, { registry: [], docKeys: [], docCols: [] });
     }
     const { vaultKey: _, list: _list, registry, ...documents } = content;
-    return { ...documents, isOfOther, registry: registry.map(withSharingOver) };
+    return { ...documents, isOfOther, isOfOtherList, registry: registry.map(withSharingOver) };
   }
 
   /** Installs a backup file. A device without the account's key gets a new one for it. */
@@ -230,10 +234,13 @@ export class Snapshots {
     // The key is stored only at the end, or the account would look empty after an interruption.
     const isKeyNew = content.vaultKey === undefined;
     const apart = isKeyNew ? [] : content.registry.map(({ id }) => id);
-    const listed = [...content.registry, ...entriesIn(content.list)];
     // The server could name a stolen key as the account's. Only one that replaces another counts as new.
     const keySince = isKeyNew || isOtherKey ? account.now() : (content.keySince ?? 0);
-    const giveKeyUp = tryKey(session, { vaultKeyHex, keySince, apart, listed }, isKeyNew);
+    const giveKeyUp = tryKey(
+      session,
+      { vaultKeyHex, keySince, apart, listed: content.listed },
+      isKeyNew,
+    );
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
     account.restoring = "list";
@@ -270,21 +277,15 @@ export class Snapshots {
   }
 
   /**
-   * Leads each workspace of the backup into the one here that began as the same. Ids don't tell: the
-   * first workspace of every account has the same one. If there is none, or if others may by now read
-   * what the backup has as private, it comes back as a new one.
+   * Under the same key, a workspace of the backup goes into the one that has its id. If that is gone, if
+   * others may by now read what was private, or if the backup has another key, it comes back as a new one:
+   * then the same id can mean anything, such as the log of a deleted workspace.
    */
   async #withIdsHere(content: SnapshotContent): Promise<SnapshotContent> {
     const { engines, binding } = this.#account;
     const registry = this.#account.registry();
-    const same = ({ createdAt }: SyncedWorkspace) =>
-      registry?.list().filter((here) => here.createdAt === createdAt) ?? [];
     // Another device may have added it.
-    if (content.registry.some((entry) => !same(entry).length)) await engines.registry?.round();
-    const isPrivate = (entry: SyncedWorkspace) => (here: SyncedWorkspace) =>
-      content.isOfOther
-        ? !mayOthersRead(this.#account, here)
-        : !isWorkspaceShared(here) || isWorkspaceShared(entry);
+    if (content.registry.some(({ id }) => !registry?.get(id))) await engines.registry?.round();
     const open = content.single && registry?.get(binding!.workspaceId);
     if (open && mayOthersRead(this.#account, open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
@@ -292,15 +293,19 @@ export class Snapshots {
     // What the file's own list doesn't name was compared with nothing here.
     const named = content.registry.map(({ id }) => id);
     const workspaces = content.workspaces.filter(({ partition }) => named.includes(partition));
-    let found: SnapshotContent = { ...content, workspaces };
-    for (const entry of content.registry) {
-      const targets = same(entry)
-        .filter(isPrivate(entry))
-        .map(({ id }) => id);
-      if (targets.includes(entry.id)) continue;
-      found = withWorkspaceApart(found, entry.id, targets[0] ?? randomUUID());
-    }
-    return found;
+    const idOf = (entry: SyncedWorkspace) => {
+      const same = content.isOfOtherList ? undefined : registry?.get(entry.id);
+      if (same && (isWorkspaceShared(entry) || !isWorkspaceShared(same))) return entry.id;
+      // If the file is imported twice, the second time finds what the first one has brought back.
+      const id = derivedId(`${entry.id} ${entry.createdAt}`);
+      const here = registry?.get(id);
+      const isTaken = here
+        ? mayOthersRead(this.#account, here)
+        : engines.registry?.engine.isDeleted(id);
+      return isTaken ? randomUUID() : id;
+    };
+    const newIds = content.registry.map((entry) => [entry.id, idOf(entry)] as const);
+    return withNewIds({ ...content, workspaces }, new Map(newIds.filter(([id, to]) => id !== to)));
   }
 
   #versions(): Map<string, string> {
@@ -520,6 +525,10 @@ export class Snapshots {
 
 function bodiesOf({ single, workspaces }: SnapshotContent): SnapshotPayload[] {
   return single ? [single] : workspaces.map(({ body }) => body);
+}
+
+function derivedId(workspaceId: string): string {
+  return createHash("sha256").update(workspaceId).digest("hex").slice(0, 32);
 }
 
 function protectionFor(passphrase: string | undefined): SnapshotProtection {

@@ -12,6 +12,7 @@ import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import {
   areOwnNotes,
+  hasNewerKey,
   keepVaultKeys,
   keptVaultKeysOf,
   readKeptVaultKeys,
@@ -123,14 +124,9 @@ export async function adoptKeptVaultKey(
     const isOthers = address && address !== session.email;
     if (isOthers && !(await areOwnNotes(account.options, session.email, writerOf(kept))))
       return false;
-    // The server may have given the account several ids, and could go back to one with an earlier key.
-    for (const id of session.earlierAccounts ?? []) {
-      const other = await keptVaultKeysOf(credentials, id);
-      if (other.keys[0] !== keys[0] && (other.since ?? 0) > (since ?? 0)) return false;
-    }
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
-    if (!latest) return false;
+    if (!latest || (await hasNewerKey(credentials, session, latest, since))) return false;
 
     const { publicKey } = await transport.getSharingKey();
     const isTheAccounts = publicKey

@@ -56,11 +56,14 @@ export function grantInputOf({ docTypes, ...grant }: CapabilityGrant) {
   return { ...grant, doc_types: docTypes };
 }
 
-/** With these a script could change its own grant, or start the assistant or other scripts. */
+/**
+ * With these a script could change its own grant, or start the assistant or other scripts. It could also
+ * share another workspace than its own, or choose who answers the chat.
+ */
 export function forbiddenIn({ tools, docTypes }: CapabilityGrant) {
   return {
     docTypes: docTypes.filter((type) => rulesOf(type).runs),
-    tools: tools.filter((name) => /^(script_|plugin_|job_schedule$)/.test(name)),
+    tools: tools.filter((name) => /^(script_|plugin_|workspace_|settings_|job_schedule$)/.test(name)),
   };
 }
 

@@ -252,11 +252,12 @@ export class GuestList {
   }
 
   /** What has ended begins again only with an invite from the address that had sent the first one. */
-  accepted(collectionId: string, sender?: string | null): void {
+  accepted(collectionId: string, sender?: string | null, inviteId?: string): void {
     const from = sender ? `from ${collectionId} ${normalizeEmail(sender)}` : undefined;
     const known = this.#notesFrom(`from ${collectionId} `);
     const [first] = known.sort((one, other) => this.#timeOf(one) - this.#timeOf(other));
     if (first !== from && this.hasEnded(collectionId)) return;
+    if (inviteId && !this.hasAccepted(collectionId)) this.#note(`by ${inviteId} ${collectionId}`);
     this.#note(ACCEPTED + collectionId, [ACCEPTED + collectionId, GIVEN_BACK + collectionId]);
     this.#note(`under ${collectionId} ${this.#ownKey}`, [ACCEPTED + collectionId]);
     if (from && !known.includes(from)) this.#note(from);
@@ -267,6 +268,12 @@ export class GuestList {
     const beginning = `from ${collectionId} `;
     const addresses = this.#notesFrom(beginning).map((note) => note.slice(beginning.length));
     return addresses.sort().join(" ") || undefined;
+  }
+
+  /** The user may have accepted the invite, but read that it has failed. */
+  declined(inviteId: string): void {
+    const beginning = `by ${inviteId} `;
+    for (const note of this.#notesFrom(beginning)) this.gaveBack(note.slice(beginning.length));
   }
 
   gaveBack(collectionId: string): void {
@@ -288,20 +295,18 @@ export class GuestList {
     return this.#notesFrom(`owner ${acceptance} `);
   }
 
-  acceptedAt(collectionId: string): number {
-    return this.#timeOf(ACCEPTED + collectionId);
-  }
-
   /** With another key of the account, a share has ended until its guest accepts it anew. */
   wasAcceptedUnderThisKey(collectionId: string): boolean {
     const keys = this.#notesFrom(`under ${collectionId} `);
-    const latest = keys.filter((note) => this.#timeOf(note) > this.acceptedAt(collectionId));
+    const latest = keys.filter(
+      (note) => this.#timeOf(note) > this.#timeOf(ACCEPTED + collectionId),
+    );
     return !latest.length || latest.includes(`under ${collectionId} ${this.#ownKey}`);
   }
 
   /** Undefined if no device of the account has noted anything about the share. */
   hasAccepted(collectionId: string): boolean | undefined {
-    const acceptedAt = this.acceptedAt(collectionId);
+    const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
     const givenBackAt = this.#timeOf(GIVEN_BACK + collectionId);
     return acceptedAt === givenBackAt ? undefined : acceptedAt > givenBackAt;
   }
@@ -397,12 +402,13 @@ export function hasSharedLog({ shared, guests }: ListedWorkspace): boolean {
   return number === 0 ? shared?.role === "owner" : isOdd(number);
 }
 
+/** Whether others could ever read or write anything there, be it in a single folder. */
+export function wasEverShared({ shared, ended, guests }: Partial<SyncedWorkspace>): boolean {
+  return !!(shared ?? ended ?? guests);
+}
+
 /** Whether others could ever write there, so that the plugins in it may be theirs. */
-export function hadOthers({
-  shared,
-  ended,
-  guests,
-}: Pick<SyncedWorkspace, "shared" | "ended" | "guests">): boolean {
+export function hadOthers({ shared, ended, guests }: Partial<SyncedWorkspace>): boolean {
   // The numbers of the logs stay, whatever the server leaves out or a backup brings back.
   const wasInSharedLog = numbersIn(Object.keys(guests ?? {}), LOG).some(isOdd);
   return shared !== undefined || ended !== undefined || wasInSharedLog;

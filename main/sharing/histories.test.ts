@@ -86,6 +86,7 @@ async function device(
     isWorkspaceShared: () => false,
     queue: new SerialQueue(),
     guests,
+    otherGuests: () => [],
     readList,
     requireOwnKey: async () => {},
   });

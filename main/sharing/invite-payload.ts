@@ -4,6 +4,8 @@ import { recordOf } from "../../shared/json.ts";
 import { plainName } from "../../shared/text.ts";
 import { isSafeId } from "../lib/files.ts";
 
+const EMOJI = new RegExp("^\\p{RGI_Emoji}$", "v");
+
 export interface WorkspaceInvitePayload {
   kind: "workspace";
   workspace: string;
@@ -19,8 +21,8 @@ export function workspacePayload(value: unknown): WorkspaceInvitePayload | undef
     kind,
     workspace,
     name: plainName(textOr(name, "Shared workspace")),
-    // With letters, it could be taken for a part of the name.
-    icon: textOr(/[\p{L}\p{N}]/u.test(String(icon)) ? "" : icon, "👥"),
+    // Anything else could be taken for a part of the name, or push that away.
+    icon: EMOJI.test(String(icon)) ? String(icon) : "👥",
   };
 }
 

@@ -122,18 +122,30 @@ export class SharedWorkspaces {
     const earlier = (await this.#invitesTo(id))
       .filter(({ targetEmail }) => normalizeEmail(targetEmail) === address)
       .map((invite) => invite.id);
-    for (const one of [...earlier, inviteId]) this.#guests(id).invited(address, one);
-    // The account's other devices must know of the invite. Otherwise they would refuse this person.
-    await this.#requireList();
+    const guests = this.#guests(id);
+    const unknown = [...earlier, inviteId].filter(
+      (one) => !guests.has({ id: one, targetEmail: address }),
+    );
+    const send = async () => {
+      for (const one of unknown) guests.invited(address, one);
+      // The account's other devices must know of the invite. Otherwise they would refuse this person.
+      await this.#requireList();
+      return this.#deps.transport.createInvite(email, payload, inviteId);
+    };
+    const attempt: Attempt = { id, email: address, invites: unknown };
     try {
-      const invite = await this.#deps.transport.createInvite(email, payload, inviteId);
+      const invite = await this.#withMemo(`invite:${inviteId}`, JSON.stringify(attempt), send);
       this.dismissEnded(id);
       return invite;
     } catch (error) {
-      // The server may have it all the same, and no screen shows it.
-      this.#guests(id).noteOver({ id: inviteId, targetEmail: address });
+      this.#giveUp(attempt);
       throw error;
     }
+  }
+
+  /** The server may have the invite all the same, but no screen shows it. */
+  #giveUp({ id, email, invites }: Attempt): void {
+    for (const one of invites) this.#guests(id).noteOver({ id: one, targetEmail: email });
   }
 
   async pendingInvites(id: string): Promise<{ email: string; sentAt: string }[]> {
@@ -320,6 +332,11 @@ export class SharedWorkspaces {
   /** Updates the list and the server from each other. Returns whether the list has changed. */
   async reconcile(): Promise<boolean> {
     const { registry, transport, engineFor, onError } = this.#deps;
+    // The application has ended while these were being sent.
+    for (const { key, text } of this.#leftOver("invite:")) {
+      this.#giveUp(JSON.parse(text) as Attempt);
+      this.#deps.memos.keepMemo(key);
+    }
     const joins = this.#leftOver("join:");
     // The server treats the workspace as shared, although the account's list doesn't.
     const isRefused = (id: string) =>
@@ -903,6 +920,12 @@ interface JoinPlace {
   ownerEmail?: string;
   workspace: string;
   name: string;
+}
+
+interface Attempt {
+  id: string;
+  email: string;
+  invites: string[];
 }
 
 interface Join extends JoinPlace {

@@ -48,6 +48,8 @@ export interface SharingManagerOptions {
   /** All managers of a workspace share this queue, so that changes don't overlap. */
   queue: SerialQueue;
   guests: GuestList;
+  /** Those of the account's other workspaces. */
+  otherGuests: () => GuestList[];
   /**
    * Reads the account's list of workspaces, because its other devices may have added guests. Fails if
    * that isn't possible.
@@ -300,23 +302,31 @@ export class SharingManager {
     const isListed = guests.hasBegun(String(collectionId)) && /^[\w-]+$/.test(String(collectionId));
     if (invite && !isListed) throw new Error(EARLIER_SHARE);
     if (typeof collectionId === "string") {
-      guests.accepted(collectionId, invite?.fromEmail);
-      engine.keepMemo(`accept:${id}`, collectionId);
+      guests.accepted(collectionId, invite?.fromEmail, id);
       // The account's other devices only accept documents of shares that are in this list.
       await readList();
     }
-    await transport.acceptInvite(id, workspaceId);
-    engine.keepMemo(`accept:${id}`);
+    try {
+      await transport.acceptInvite(id, workspaceId);
+    } catch (error) {
+      // After a lost answer, it may count, and the user can still decline it.
+      if (error instanceof SyncApiError) guests.declined(id);
+      throw error;
+    }
+    // It may have failed elsewhere before, or it moves here.
+    for (const other of this.#options.otherGuests()) {
+      if (other.hasAccepted(String(collectionId))) other.gaveBack(String(collectionId));
+    }
     // The invite is accepted anyway, and the next sync asks again.
     await engine.refreshSharedCollections().catch(() => {});
   }
 
   async declineInvite(id: string): Promise<void> {
-    const { engine, guests, transport } = this.#options;
-    const collectionId = engine.memo(`accept:${id}`);
-    if (collectionId !== undefined) guests.gaveBack(collectionId);
-    engine.keepMemo(`accept:${id}`);
+    const { engine, guests, otherGuests, transport } = this.#options;
+    for (const each of [guests, ...otherGuests()]) each.declined(id);
     await transport.declineInvite(id);
+    // It may have come all the same.
+    await engine.refreshSharedCollections().catch(() => {});
   }
 
   /** Returns whether something has changed that others share with this account. */
@@ -547,22 +557,31 @@ export class SharingManager {
       if (known) {
         // They may be waiting with an invite that was never added to the guest list.
         this.#noteGuest(this.#latest(share), email);
+        // The application may have ended before their invite was sent.
+        if (known.status === "pending") {
+          const sent = transport.createInvite(email, { collectionId, role }, known.inviteId);
+          await sent.catch((error: unknown) => {
+            if (!isConflict(error)) throw error;
+          });
+        }
         if (known.role !== role) await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
       await requireOwnKey();
       const inviteId = randomUUID();
       guests.invited(email, inviteId, collectionId);
-      // The account's other devices must know of the invite, or they would refuse this person.
-      await readList();
+      // This comes first: whoever may come in has to stand in the list that the user sees.
+      this.#add(docId, { email, role, inviteId, status: "pending" });
       try {
+        // The account's other devices must know of the invite, or they would refuse this person.
+        await readList();
         await transport.createInvite(email, { collectionId, role }, inviteId);
       } catch (error) {
-        // The server may have it all the same, and no screen shows it.
+        // The server may have it all the same.
         guests.noteOver({ id: inviteId, targetEmail: email }, collectionId);
+        this.#drop(docId, inviteId);
         throw error;
       }
-      this.#add(docId, { email, role, inviteId, status: "pending" });
     }
     return this.#latest(share);
   }
@@ -571,7 +590,10 @@ export class SharingManager {
   #noteGuest({ collectionId, people }: ShareView, email: string): void {
     for (const person of people) {
       if (!isActive(person, email)) continue;
-      this.#options.guests.invited(email, person.inviteId, collectionId);
+      const { guests } = this.#options;
+      // A later invite would let the server name another public key for them.
+      const isKnown = guests.has({ id: person.inviteId, targetEmail: email }, collectionId);
+      if (!isKnown) guests.invited(email, person.inviteId, collectionId);
       // A removal that has failed must not be completed any more.
       if (this.#memo(person.inviteId)?.removal) this.#forget(person.inviteId);
     }
@@ -603,6 +625,13 @@ export class SharingManager {
 
   #latest(share: ShareView): ShareView {
     return this.#read(share.docId) ?? share;
+  }
+
+  #drop(docId: string, inviteId: string): void {
+    const share = this.#read(docId);
+    if (!share) return;
+    const people = share.people.filter((person) => person.inviteId !== inviteId);
+    writeShare(this.#options.store, docId, { ...share, people });
   }
 
   #add(docId: string, person: SharePerson): void {
@@ -641,7 +670,7 @@ export class SharingManager {
     guests.begin(collectionId);
   }
 
-  /** Adds people whose invite was sent but is missing in the document, as after a crash. */
+  /** Adds people who are missing in the document, as when two devices have invited somebody at once. */
   #addMissingPeople(docId: string, invites: OutgoingInvite[]): void {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
@@ -869,7 +898,7 @@ export class SharingManager {
       this.#forget(invite.id);
       return true;
     } catch (error) {
-      if (!wasRemoved(error)) throw error;
+      if (!isConflict(error)) throw error;
       // Only the server says so, and it has the key by now. A newer invite still counts.
       this.#options.guests.noteOver(invite, collectionId);
       await this.#shutOut(share, invite.id);
@@ -965,7 +994,7 @@ export class SharingManager {
       try {
         await this.#grant(collectionId, invite, role);
       } catch (error) {
-        if (!wasRemoved(error)) throw error;
+        if (!isConflict(error)) throw error;
       }
     }
   }
@@ -1027,8 +1056,8 @@ function isAccepted(invite: OutgoingInvite): invite is AcceptedInvite {
   return invite.status === "accepted" && invite.acceptorPublicKey !== undefined;
 }
 
-/** Whether the grant was refused because another device has removed the person. */
-function wasRemoved(error: unknown): boolean {
+/** Either the invite is there already, or another device has removed the person meanwhile. */
+function isConflict(error: unknown): boolean {
   return error instanceof SyncApiError && error.status === 409;
 }
 

@@ -58,6 +58,8 @@ export interface WorkspaceRegistryBacking {
   wasRemoved(id: string): boolean;
   markComplete(): void;
   list(): SyncedWorkspace[];
+  /** Also those that another device has deleted, while their files are still on this device. */
+  withFiles(): SyncedWorkspace[];
   get(id: string): SyncedWorkspace | undefined;
   /** Like `get`, but also for a deleted workspace whose files are still on this device. */
   entryOf(id: string): SyncedWorkspace | undefined;

@@ -13,7 +13,7 @@ import { isRecord, recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import { GUEST } from "../sync/merging/joined-data.ts";
-import { hadOthers, logsAmong, mergedSharing } from "./guest-list.ts";
+import { logsAmong, mergedSharing, wasEverShared } from "./guest-list.ts";
 import type {
   KdfParams,
   Seen,
@@ -70,7 +70,8 @@ export class WorkspaceRegistryStore implements SyncedStore {
   }
 
   deleteAs(id: string, last: Pick<Document, "title" | "data">): void {
-    const current = this.get(id);
+    const known = this.#backing.entryOf(id);
+    const current = known && workspaceToDocument(known);
     this.#backing.removeRemote(id, current && documentToWorkspace({ ...current, ...last }));
     this.#onRemoteApplied(id);
   }
@@ -169,20 +170,19 @@ export function documentToWorkspace({
 
 /** Whatever the entry says, its sharing counts as one under an earlier key of the account. */
 export function withSharingOver({ shared, guests, ...entry }: SyncedWorkspace): SyncedWorkspace {
-  if (!shared) return entry;
+  if (!shared) return { ...entry, ended: entry.ended ?? (guests && endedNow()) };
   return { ...entry, shared: { ...shared, key: "unknown" }, guests: logsAmong(guests) };
 }
 
 /** Separates a workspace from those who could read it under its earlier id. */
 export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: string): Entry {
-  const ended: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
-  return {
-    ...entry,
-    id,
-    shared: undefined,
-    guests: undefined,
-    ended: hadOthers(entry) ? ended : undefined,
-  };
+  const ended = wasEverShared(entry) ? endedNow() : undefined;
+  return { ...entry, id, shared: undefined, guests: undefined, ended };
+}
+
+/** Tells only that others were there. */
+function endedNow(): EndedSharing {
+  return { role: "owner", emails: [], endedAt: Date.now() };
 }
 
 function renamed(record: DocumentData = {}, nameOf: (key: string) => string): DocumentData {

@@ -19,7 +19,7 @@ import type {
 import { withOwnId } from "../sharing/workspace-registry-store.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId, readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
-import { deleteDatabase } from "../store/sqlite.ts";
+import { deleteDatabase, openDatabase } from "../store/sqlite.ts";
 import { adoptFlatFiles, REGISTRY_FILE } from "./migrations.ts";
 import { finishRekeying, lockOfFiles, noteLock } from "./workspace-files.ts";
 import { sameLock, type WorkspaceLock } from "./workspace-lock.ts";
@@ -209,6 +209,7 @@ export class WorkspaceManager {
     const waiting = names.filter((name) => name.startsWith(`${id}.db`));
     const hasFiles = existsSync(join(this.dirFor(id), "documents.db"));
     if (!meta || !(hasFiles || waiting.length)) return;
+    if (!waiting.length && isEmpty(this.dirFor(id))) return this.deleteFiles(id);
     const apart = withOwnId(meta, randomUUID());
     // This comes first. After a crash, nobody would find files that aren't in the list.
     this.#append(apart);
@@ -336,6 +337,7 @@ export class WorkspaceManager {
         if (rebuilt) this.#write(registry);
       },
       list: () => present().map(toSynced),
+      withFiles: () => this.entries().map(toSynced),
       get: (id) =>
         present()
           .map(toSynced)
@@ -494,6 +496,22 @@ export class WorkspaceManager {
     if (parseRegistry(current)) writeFileAtomic(`${this.#file}.bak`, current!);
     else if (current) setAside(this.#file);
     writeFileAtomic(this.#file, JSON.stringify(registry, null, 2));
+  }
+}
+
+/** Whether it has neither documents nor chats. With a password, that can't be read here. */
+function isEmpty(folder: string): boolean {
+  const hasRows = (file: string, table: string) => {
+    if (!existsSync(join(folder, file))) return false;
+    const database = openDatabase(join(folder, file));
+    const row = database.get(`SELECT 1 FROM ${table}`);
+    database.close();
+    return row !== undefined;
+  };
+  try {
+    return !hasRows("documents.db", "documents") && !hasRows("tasks.db", "tasks");
+  } catch {
+    return false;
   }
 }
 

@@ -513,7 +513,7 @@ test.each([
   },
 );
 
-test("a note that was left with its folder, and edited out of a backup, merges when invited again", async () => {
+test("a note that was left with its folder, and edited out of a backup, stays apart when invited again", async () => {
   const { kind, ada, restore } = await guestWithBackup("");
   const backup = join(folder, `backup-${count}`);
   const ben = await restore();
@@ -529,15 +529,18 @@ test("a note that was left with its folder, and edited out of a backup, merges w
   await ben.device.page.shareLeave(share!.collectionId);
   await ben.device.page.syncNow();
   await ben.device.page.syncImportBackup(backup);
+  // The backup has an earlier key, so its workspaces come back as new ones.
+  const [first, restored] = await ben.device.page.workspacesList();
+  await ben.device.page.workspaceSwitch(restored!.id);
   await kind.write(ben, "After");
 
+  await ben.device.page.workspaceSwitch(first!.id);
   await inviteAgain();
   await eventually(async () => {
-    for (const one of [ada, ben]) {
-      expect(await kind.read(one)).toContain("Before");
-      expect(await kind.read(one)).toContain("After");
-    }
+    for (const one of [ada, ben]) expect(await kind.read(one)).toBe("Before\n\n");
   });
+  await ben.device.page.workspaceSwitch(restored!.id);
+  expect(await kind.read(ben)).toContain("After");
 });
 
 /** Somebody who has just begun, so the key is created on this computer. */

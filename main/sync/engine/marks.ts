@@ -92,8 +92,6 @@ export type Memo =
   | `from:${string}`
   /** Two keys were made at once: everybody gets the one that counts. Set by the engine. */
   | `regrant:${string}`
-  /** By invite: it is being accepted, to this collection. After a lost answer, it may still be declined. */
-  | `accept:${string}`
   /** By invite: a change of somebody's role, or their removal, is under way. */
   | `invite:${string}`
 

@@ -39,6 +39,7 @@ import {
   forgetDocuments,
   leaveCollection,
   ownCollectionId,
+  lookAtGrantsAgain,
   refreshSharedCollections,
 } from "./received-collections.ts";
 import { oweSweep, storeIds, sweep } from "./reconcile.ts";
@@ -389,6 +390,10 @@ export class SyncEngine implements RemoteWrites {
   /** Returns whether this account may now read or write something else. */
   refreshSharedCollections(): Promise<boolean> {
     return refreshSharedCollections(this.#engine);
+  }
+
+  lookAtGrantsAgain(): void {
+    lookAtGrantsAgain(this.#engine);
   }
 
   /** Leaves the share. This account's devices lose its documents, and other people keep them. */
