@@ -26,6 +26,7 @@ test.each([
   const workspaceRegistry = {
     withFiles: () => [{ id: "default" }],
     setApart: (id: string) => found.push(id),
+    forgetRemovals: () => {},
   };
   const session = { vaultKeyHex: "01".repeat(32), isKeyNew };
   const account = { session, persistSession: () => Promise.resolve() };

@@ -9,6 +9,7 @@ import { wasEverShared } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
+import { isMemberWorkspaceId } from "../sync/client/workspace-keyring.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import { forgetIfOtherKey, hasOtherKey } from "../sync/engine/engine-store.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
@@ -113,8 +114,10 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   const isKnown = apart && (sealed.length > 0 || !isDue);
   const ids = isKnown ? [...apart, ...taken] : here.map(({ id }) => id);
   // Otherwise the lists under the two keys would be merged, with their guests and passwords.
-  if (forgetIfOtherKey(scope.registrySyncDb(), key, ids)) {
+  const isOwn = (id: string) => !isMemberWorkspaceId(id);
+  if (forgetIfOtherKey(scope.registrySyncDb(), key, ids, isOwn)) {
     for (const id of ids) scope.workspaceRegistry.setApart(id);
+    scope.workspaceRegistry.forgetRemovals(isOwn);
   }
   delete session.apart;
   delete session.listed;

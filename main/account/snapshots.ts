@@ -286,6 +286,9 @@ export class Snapshots {
     const registry = this.#account.registry();
     // Another device may have added it.
     if (content.registry.some(({ id }) => !registry?.get(id))) await engines.registry?.round();
+    // The server may have held back that one of them is shared.
+    const listed = content.registry.flatMap(({ id }) => (registry?.get(id) ? id : []));
+    await engines.takeList(content.list, listed);
     const open = content.single && registry?.get(binding!.workspaceId);
     if (open && mayOthersRead(this.#account, open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");

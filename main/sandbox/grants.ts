@@ -63,7 +63,9 @@ export function grantInputOf({ docTypes, ...grant }: CapabilityGrant) {
 export function forbiddenIn({ tools, docTypes }: CapabilityGrant) {
   return {
     docTypes: docTypes.filter((type) => rulesOf(type).runs),
-    tools: tools.filter((name) => /^(script_|plugin_|workspace_|settings_|job_schedule$)/.test(name)),
+    tools: tools.filter((name) =>
+      /^(script_|plugin_|workspace_|settings_|job_schedule$)/.test(name),
+    ),
   };
 }
 

@@ -57,6 +57,8 @@ export interface WorkspaceRegistryBacking {
   /** Whether this device deleted the workspace. An older list from a backup may also lack it. */
   wasRemoved(id: string): boolean;
   markComplete(): void;
+  /** Under another key, a workspace that was deleted here may have the id of a living one. */
+  forgetRemovals(mayForget: (id: string) => boolean): void;
   list(): SyncedWorkspace[];
   /** Also those that another device has deleted, while their files are still on this device. */
   withFiles(): SyncedWorkspace[];

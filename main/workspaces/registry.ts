@@ -331,6 +331,11 @@ export class WorkspaceManager {
     const present = () => this.#read().workspaces.filter((meta) => !meta.removedElsewhere);
     return {
       wasRemoved: (id) => this.#read().removed?.includes(id) === true,
+      forgetRemovals: (mayForget) => {
+        const registry = this.#read();
+        const removed = registry.removed?.filter((id) => !mayForget(id));
+        if (removed) this.#write({ ...registry, removed });
+      },
       isRebuilt: () => this.#read().rebuilt === true,
       markComplete: () => {
         const { rebuilt, ...registry } = this.#read();

@@ -763,6 +763,23 @@ test.each(["shared here", "deleted there after it was shared"])(
   },
 );
 
+test("a workspace that was deleted under an earlier key takes none of the present one with it", async () => {
+  const { email, device: older } = await beginner(`ada-${++count}@home.example`);
+  const { device: fresh } = await beginner(email);
+  await fresh.page.docsCreate({ type: "note", title: "Diary" });
+  await fresh.page.syncNow();
+  await older.page.workspaceCreate({ name: "Work" });
+  await older.page.workspaceDelete("default");
+  await sendKey(fresh, older, true);
+  await eventually(async () => {
+    for (const { page } of [older, fresh, older]) await page.syncNow();
+    await older.page.workspaceSwitch("default");
+    expect(await older.titles()).toEqual(["Diary"]);
+  });
+  expect(await fresh.titles()).toEqual(["Diary"]);
+  expect((await fresh.page.workspaceState()).news ?? []).toEqual([]);
+});
+
 test("a backup from before a fresh start comes back apart, and syncs on", async () => {
   const { email, home, device: lost } = await person("ada");
   await lost.page.docsCreate({ type: "note", title: "Old" });
