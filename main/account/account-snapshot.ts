@@ -51,6 +51,8 @@ export interface SnapshotContent {
   vaultKey?: string;
   keySince?: number;
   keyName?: string;
+  /** When the backup was made. */
+  madeAt?: string;
   /** The address of the account. */
   email?: string;
   /** It was written by another account. */
@@ -70,7 +72,7 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   if (input.accountId !== accountId) {
     throw new SnapshotError("account", "Snapshot belongs to a different account");
   }
-  const { registry, workspaces, vaultKey, keySince, keyName, email } = input;
+  const { registry, workspaces, vaultKey, keySince, keyName, email, createdAt: madeAt } = input;
   const list = input.list === undefined ? undefined : bodyOf(input.list);
   if (input.v === 1) return { registry: [], workspaces: [], list, single: bodyOf(input) };
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
@@ -78,6 +80,7 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
     ...(typeof vaultKey === "string" && isVaultKey(vaultKey) && { vaultKey }),
     ...(typeof keySince === "number" && { keySince }),
     ...(typeof keyName === "string" && { keyName }),
+    ...(typeof madeAt === "string" && { madeAt }),
     ...(typeof email === "string" && { email }),
     list,
     listed: [...registry.map(workspaceOf), ...entriesIn(list)],

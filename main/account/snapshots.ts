@@ -299,8 +299,9 @@ export class Snapshots {
     const idOf = (entry: SyncedWorkspace) => {
       const same = content.isOfOtherList ? undefined : registry?.get(entry.id);
       if (same && (isWorkspaceShared(entry) || !isWorkspaceShared(same))) return entry.id;
-      // If the file is imported twice, the second time finds what the first one has brought back.
-      const id = derivedId(`${entry.id} ${entry.createdAt}`);
+      // If the file is imported twice, the second time finds what the first one has brought back. Another
+      // file could have what others have written since.
+      const id = derivedId(`${entry.id} ${content.keyName} ${content.madeAt}`);
       const here = registry?.get(id);
       const isTaken = here
         ? mayOthersRead(this.#account, here)

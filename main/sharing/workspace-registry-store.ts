@@ -181,7 +181,7 @@ export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: strin
 }
 
 /** Tells only that others were there. */
-function endedNow(): EndedSharing {
+export function endedNow(): EndedSharing {
   return { role: "owner", emails: [], endedAt: Date.now() };
 }
 

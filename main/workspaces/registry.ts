@@ -16,7 +16,7 @@ import type {
   WorkspaceChange,
   WorkspaceRegistryBacking,
 } from "../sharing/workspace-partitions.ts";
-import { withOwnId } from "../sharing/workspace-registry-store.ts";
+import { endedNow, withOwnId } from "../sharing/workspace-registry-store.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId, readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { deleteDatabase, openDatabase } from "../store/sqlite.ts";
@@ -209,7 +209,10 @@ export class WorkspaceManager {
     const waiting = names.filter((name) => name.startsWith(`${id}.db`));
     const hasFiles = existsSync(join(this.dirFor(id), "documents.db"));
     if (!meta || !(hasFiles || waiting.length)) return;
-    if (!waiting.length && isEmpty(this.dirFor(id))) return this.deleteFiles(id);
+    const hasContent =
+      hasRows(this.dirFor(id), "documents.db", "documents") ||
+      hasRows(this.dirFor(id), "tasks.db", "tasks");
+    if (!waiting.length && !hasContent) return this.deleteFiles(id);
     const apart = withOwnId(meta, randomUUID());
     // This comes first. After a crash, nobody would find files that aren't in the list.
     this.#append(apart);
@@ -342,7 +345,12 @@ export class WorkspaceManager {
         if (rebuilt) this.#write(registry);
       },
       list: () => present().map(toSynced),
-      withFiles: () => this.entries().map(toSynced),
+      withFiles: () =>
+        this.entries().map((meta) => {
+          // The server could hold back the list, but not what others have sent without leaving a trace.
+          const isShared = hasRows(this.dirFor(meta.id), "sync.db", "doc_membership", "doc_keys");
+          return isShared ? { ...toSynced(meta), ended: meta.ended ?? endedNow() } : toSynced(meta);
+        }),
       get: (id) =>
         present()
           .map(toSynced)
@@ -504,19 +512,16 @@ export class WorkspaceManager {
   }
 }
 
-/** Whether it has neither documents nor chats. With a password, that can't be read here. */
-function isEmpty(folder: string): boolean {
-  const hasRows = (file: string, table: string) => {
-    if (!existsSync(join(folder, file))) return false;
-    const database = openDatabase(join(folder, file));
-    const row = database.get(`SELECT 1 FROM ${table}`);
-    database.close();
-    return row !== undefined;
-  };
+/** Whether one of the tables has anything. With a password that can't be read here, it counts as filled. */
+function hasRows(folder: string, file: string, ...tables: string[]): boolean {
+  if (!existsSync(join(folder, file))) return false;
   try {
-    return !hasRows("documents.db", "documents") && !hasRows("tasks.db", "tasks");
+    const database = openDatabase(join(folder, file));
+    const isFilled = tables.some((table) => database.get(`SELECT 1 FROM ${table}`) !== undefined);
+    database.close();
+    return isFilled;
   } catch {
-    return false;
+    return true;
   }
 }
 
