@@ -233,7 +233,8 @@ export class Snapshots {
 
     // The key is stored only at the end, or the account would look empty after an interruption.
     const isKeyNew = content.vaultKey === undefined;
-    const apart = isKeyNew ? [] : content.registry.map(({ id }) => id);
+    // What is here stays apart from what the file brings.
+    const apart = content.registry.map(({ id }) => id);
     // The server could name a stolen key as the account's. Only one that replaces another counts as new.
     const keySince = isKeyNew || isOtherKey ? account.now() : (content.keySince ?? 0);
     const giveKeyUp = tryKey(
@@ -491,10 +492,7 @@ export class Snapshots {
       const known = registry?.get(entry.id);
       if (addMissing) addMissing(entry);
       else if (!known) registry?.addWorkspace(entry);
-      else if (isKeyNew) {
-        const { shared, ended, guests } = hadOthers(known) ? known : entry;
-        registry?.applyRemote({ ...entry, shared, ended, guests });
-      }
+      else if (isKeyNew) registry?.applyRemote(entry);
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else {
         const { name, icon } = entry;
