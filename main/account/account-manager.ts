@@ -338,7 +338,7 @@ export class AccountManager {
 
   /** Some workspaces may need other ids, which they get when the account is opened again. */
   mustReopen(): boolean {
-    return this.#account.session?.apart !== undefined;
+    return this.#account.session?.isFromElsewhere === true;
   }
 
   /** Attaches the account's list of workspaces. Call this before any of them opens. */

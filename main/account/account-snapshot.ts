@@ -61,8 +61,6 @@ export interface SnapshotContent {
   isOfOtherList?: boolean;
   /** The account's list of workspaces with its history. */
   list?: SnapshotPayload;
-  /** All that the lists in it say, also of deleted workspaces. */
-  listed?: SyncedWorkspace[];
   /** Set if the copy contains only one workspace. Its file doesn't say which one. */
   single?: SnapshotPayload;
 }
@@ -76,6 +74,7 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   const list = input.list === undefined ? undefined : bodyOf(input.list);
   if (input.v === 1) return { registry: [], workspaces: [], list, single: bodyOf(input) };
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
+  const entries = registry.map(workspaceOf);
   return {
     ...(typeof vaultKey === "string" && isVaultKey(vaultKey) && { vaultKey }),
     ...(typeof keySince === "number" && { keySince }),
@@ -83,23 +82,16 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
     ...(typeof madeAt === "string" && { madeAt }),
     ...(typeof email === "string" && { email }),
     list,
-    listed: [...registry.map(workspaceOf), ...entriesIn(list)],
-    registry: registry.map(workspaceOf),
-    workspaces: workspaces.map((entry: unknown) => {
+    registry: entries,
+    workspaces: workspaces.flatMap((entry: unknown) => {
       if (!isRecord(entry) || !isWorkspaceId(entry.partition)) throw malformed();
+      const { partition } = entry;
       const body = bodyOf(entry.body);
       if (body.accountId !== accountId) throw malformed();
-      return { partition: entry.partition, body };
+      // Nobody knows who could read a workspace that isn't in the list.
+      return entries.some(({ id }) => id === partition) ? { partition, body } : [];
     }),
   };
-}
-
-/** The workspaces in a list that came from one of the account's devices, also deleted ones. */
-export function entriesIn(list?: SnapshotPayload): SyncedWorkspace[] {
-  return (list?.docs ?? []).map(({ docId: id, state }) => {
-    const { title, data } = readSaved(fromBase64(state));
-    return documentToWorkspace({ id, title, data, createdAt: "" });
-  });
 }
 
 /** Throws if a document can't be read. Otherwise an incomplete copy would count as complete. */

@@ -254,12 +254,12 @@ export abstract class AccountContext {
 
   /** Adds a vault key to the session. If it can't be stored, it is removed again. */
   async storeVaultKey(session: AccountSession, key: SessionKey): Promise<void> {
-    const { vaultKeyHex, keySince, apart, list } = session;
+    const { vaultKeyHex, keySince, isFromElsewhere, list } = session;
     Object.assign(session, key);
     try {
       await this.persistSession();
     } catch (error) {
-      Object.assign(session, { vaultKeyHex, keySince, apart, list });
+      Object.assign(session, { vaultKeyHex, keySince, isFromElsewhere, list });
       throw error;
     }
     this.options.onKey?.();

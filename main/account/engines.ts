@@ -192,7 +192,7 @@ export class PartitionEngines {
     const { session, transport, scope, isClosed } = this.#account;
     // The host may still have the workspaces of another account open.
     const isOwn = session !== null && scope?.accountId === session.accountId;
-    if (!isOwn || session.apart) return false;
+    if (!isOwn || session.isFromElsewhere) return false;
     return session.vaultKeyHex !== undefined && transport !== null && !isClosed;
   }
 

@@ -115,11 +115,11 @@ test.each([
 ])("a computer takes $name", async ({ own, keySince, since = 5, stored = keySince, refusal }) => {
   const secret = JSON.stringify({ ada: { keys: ["own", "first"], since } });
   const store = { get: async () => undefined, versions: async () => [{ secret }] };
-  const received = { v: 1 as const, vaultKeyHex: "sent", keySince, shared: ["default"] };
+  const received = { v: 1 as const, vaultKeyHex: "sent", keySince };
   const taking = keyToStore(store as unknown as KeyStore, "ada", own, received);
   if (refusal) await expect(taking).rejects.toThrow(refusal);
   else {
-    const key = { vaultKeyHex: "sent", keySince: stored, apart: ["default"] };
+    const key = { vaultKeyHex: "sent", keySince: stored, isFromElsewhere: true };
     expect(await taking).toEqual(key);
   }
 });

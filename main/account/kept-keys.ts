@@ -75,13 +75,13 @@ export async function keyToStore(
   store: KeyStore,
   accountId: string,
   own: string | undefined,
-  { vaultKeyHex, keySince = Date.now(), shared = [], list }: PairingPayload,
+  { vaultKeyHex, keySince = Date.now(), list }: PairingPayload,
 ): Promise<SessionKey> {
   const { since = 0 } = await keptVaultKeysOf(store, accountId);
   if (own && (own === vaultKeyHex || keySince < since)) throw new Error(NO_NEWER_KEY);
   // With a time that is still to come, an earlier key here would count as newer until then.
   const from = Math.min(Math.max(keySince, since), Date.now());
-  return { vaultKeyHex, keySince: from, apart: shared, list: list as SnapshotPayload };
+  return { vaultKeyHex, keySince: from, isFromElsewhere: true, list: list as SnapshotPayload };
 }
 
 /**

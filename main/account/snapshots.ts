@@ -233,15 +233,9 @@ export class Snapshots {
 
     // The key is stored only at the end, or the account would look empty after an interruption.
     const isKeyNew = content.vaultKey === undefined;
-    // What is here stays apart from what the file brings.
-    const apart = content.registry.map(({ id }) => id);
     // The server could name a stolen key as the account's. Only one that replaces another counts as new.
     const keySince = isKeyNew || isOtherKey ? account.now() : (content.keySince ?? 0);
-    const giveKeyUp = tryKey(
-      session,
-      { vaultKeyHex, keySince, apart, listed: content.listed },
-      isKeyNew,
-    );
+    const giveKeyUp = tryKey(session, { vaultKeyHex, keySince, isFromElsewhere: true }, isKeyNew);
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
     account.restoring = "list";
@@ -294,9 +288,6 @@ export class Snapshots {
     if (open && mayOthersRead(this.#account, open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
-    // What the file's own list doesn't name was compared with nothing here.
-    const named = content.registry.map(({ id }) => id);
-    const workspaces = content.workspaces.filter(({ partition }) => named.includes(partition));
     const idOf = (entry: SyncedWorkspace) => {
       const same = content.isOfOtherList ? undefined : registry?.get(entry.id);
       if (same && (isWorkspaceShared(entry) || !isWorkspaceShared(same))) return entry.id;
@@ -310,7 +301,7 @@ export class Snapshots {
       return isTaken ? randomUUID() : id;
     };
     const newIds = content.registry.map((entry) => [entry.id, idOf(entry)] as const);
-    return withNewIds({ ...content, workspaces }, new Map(newIds.filter(([id, to]) => id !== to)));
+    return withNewIds(content, new Map(newIds.filter(([id, to]) => id !== to)));
   }
 
   #versions(): Map<string, string> {

@@ -95,13 +95,8 @@ export interface AccountSession {
   vaultKeyHex?: string;
   /** Since when this has been the account's key. */
   keySince?: number;
-  /**
-   * Workspaces in which others may read something under this key. If this device has some with the
-   * same ids from another key, they get ids of their own before anything syncs.
-   */
-  apart?: string[];
-  /** What a backup lists, also what was deleted, until the account is opened with it. */
-  listed?: SyncedWorkspace[];
+  /** This key may not be that of the workspaces here, which then get new ids before anything syncs. */
+  isFromElsewhere?: true;
   /** The list of workspaces that came with the key, until it is merged with the one here. */
   list?: SnapshotPayload;
   /** The key was made on this device, so no log contains anything older with this key. */
@@ -117,7 +112,7 @@ export interface AccountSession {
 
 export type SessionKey = Pick<
   AccountSession,
-  "vaultKeyHex" | "keySince" | "apart" | "listed" | "list"
+  "vaultKeyHex" | "keySince" | "isFromElsewhere" | "list"
 >;
 
 export interface SessionIdentity {

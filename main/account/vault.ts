@@ -84,8 +84,7 @@ export function tryKey(session: AccountSession, key: SessionKey, isNew: boolean)
   session.replacesKey = true;
   return () => {
     delete session.vaultKeyHex;
-    delete session.apart;
-    delete session.listed;
+    delete session.isFromElsewhere;
     delete session.isKeyNew;
     delete session.replacesKey;
   };
@@ -136,8 +135,8 @@ export async function adoptKeptVaultKey(
     const { scope } = account;
     // What is open here may belong to another key. Then it has to be opened again (`setApart`).
     const isOther = scope && hasOtherKey(scope.registrySyncDb(), fromHex(latest));
-    const apart = isOther ? [] : undefined;
-    await account.storeVaultKey(session, { vaultKeyHex: latest, keySince: since, apart });
+    const isFromElsewhere = isOther || undefined;
+    await account.storeVaultKey(session, { vaultKeyHex: latest, keySince: since, isFromElsewhere });
   } catch (error) {
     account.onError("adopt kept vault key", error);
     return false;

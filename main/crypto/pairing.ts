@@ -42,8 +42,6 @@ export interface PairingPayload {
   usedLast?: string;
   /** Since when this has been the account's key. */
   keySince?: number;
-  /** The workspaces in which others may read something. */
-  shared?: string[];
   /** The account's list of workspaces with its history. The server could hold it back. */
   list?: unknown;
   /** With a link, the new device signs in with this. */
@@ -121,7 +119,7 @@ export function decodePairingPublicKey(text: string): Uint8Array {
 
 function readPayload(bytes: Uint8Array): PairingPayload {
   const content = requireObject(JSON.parse(utf8Decode(bytes)));
-  const { v, vaultKeyHex, email, usedLast, keySince, shared, list, grant } = content;
+  const { v, vaultKeyHex, email, usedLast, keySince, list, grant } = content;
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -134,7 +132,6 @@ function readPayload(bytes: Uint8Array): PairingPayload {
     ...(typeof usedLast === "string" && { usedLast }),
     ...(typeof keySince === "number" && { keySince }),
     ...(typeof grant === "string" && { grant }),
-    ...(Array.isArray(shared) && { shared: shared.filter((id) => typeof id === "string") }),
     list,
   };
 }

@@ -57,11 +57,7 @@ export interface WorkspaceRegistryBacking {
   /** Whether this device deleted the workspace. An older list from a backup may also lack it. */
   wasRemoved(id: string): boolean;
   markComplete(): void;
-  /** Under another key, a workspace that was deleted here may have the id of a living one. */
-  forgetRemovals(mayForget: (id: string) => boolean): void;
   list(): SyncedWorkspace[];
-  /** Also those that another device has deleted, while their files are still on this device. */
-  withFiles(): SyncedWorkspace[];
   get(id: string): SyncedWorkspace | undefined;
   /** Like `get`, but also for a deleted workspace whose files are still on this device. */
   entryOf(id: string): SyncedWorkspace | undefined;
@@ -80,10 +76,10 @@ export interface WorkspaceRegistryBacking {
   /** Removes a workspace whose owner never let us in. False if it has content or is open. */
   removeJoined(id: string): boolean;
   /**
-   * Moves the files of a workspace to a new, private one, and leaves its id to the one that the
+   * Moves the files of all workspaces to new, private ones, and leaves the ids to those that the
    * account's list has. Call this while the account is closed.
    */
-  setApart(id: string): void;
+  setApart(): void;
 }
 
 export type ClosableStore = SyncableStore & { close(): void };

@@ -16,7 +16,7 @@ import type {
   WorkspaceChange,
   WorkspaceRegistryBacking,
 } from "../sharing/workspace-partitions.ts";
-import { endedNow, withOwnId } from "../sharing/workspace-registry-store.ts";
+import { withOwnId } from "../sharing/workspace-registry-store.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId, readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { deleteDatabase, openDatabase } from "../store/sqlite.ts";
@@ -201,7 +201,7 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.pendingSetup = true));
   }
 
-  setApart(id: string): void {
+  #setApart(id: string): void {
     const meta = this.get(id);
     const folder = join(this.#root, PENDING_FOLDER);
     // It isn't made here, since it is also the sign that workspaces were opened (`wasOpenHere`).
@@ -213,7 +213,8 @@ export class WorkspaceManager {
       hasRows(this.dirFor(id), "documents.db", "documents") ||
       hasRows(this.dirFor(id), "tasks.db", "tasks");
     if (!waiting.length && !hasContent) return this.deleteFiles(id);
-    const apart = withOwnId(meta, randomUUID());
+    const name = meta.name.replace(/( \(before\))?$/, " (before)");
+    const apart = withOwnId({ ...meta, name }, randomUUID());
     // This comes first. After a crash, nobody would find files that aren't in the list.
     this.#append(apart);
     if (hasFiles) {
@@ -228,7 +229,7 @@ export class WorkspaceManager {
     this.removeDeletedElsewhere(id);
     this.deleteFiles(id);
     this.tell(
-      `“${meta.name}” now comes from your other computer or your backup. What this computer had in it stays private, in a workspace of its own.`,
+      `This computer now has the workspaces of your other computer or your backup. What was in “${meta.name}” here stays private, in “${apart.name}”.`,
     );
   }
 
@@ -334,23 +335,12 @@ export class WorkspaceManager {
     const present = () => this.#read().workspaces.filter((meta) => !meta.removedElsewhere);
     return {
       wasRemoved: (id) => this.#read().removed?.includes(id) === true,
-      forgetRemovals: (mayForget) => {
-        const registry = this.#read();
-        const removed = registry.removed?.filter((id) => !mayForget(id));
-        if (removed) this.#write({ ...registry, removed });
-      },
       isRebuilt: () => this.#read().rebuilt === true,
       markComplete: () => {
         const { rebuilt, ...registry } = this.#read();
         if (rebuilt) this.#write(registry);
       },
       list: () => present().map(toSynced),
-      withFiles: () =>
-        this.entries().map((meta) => {
-          // The server could hold back the list, but not what others have sent without leaving a trace.
-          const isShared = hasRows(this.dirFor(meta.id), "sync.db", "doc_membership", "doc_keys");
-          return isShared ? { ...toSynced(meta), ended: meta.ended ?? endedNow() } : toSynced(meta);
-        }),
       get: (id) =>
         present()
           .map(toSynced)
@@ -366,7 +356,12 @@ export class WorkspaceManager {
       noteGuest: (id, key, at) => this.noteGuest(id, key, at),
       addWorkspace: (workspace) => this.addJoined(workspace),
       removeJoined: (id) => this.removeJoined(id),
-      setApart: (id) => this.setApart(id),
+      setApart: () => {
+        for (const { id } of this.entries()) this.#setApart(id);
+        // Under the new key, the same ids may name something else.
+        const { removed: _, ...registry } = this.#read();
+        this.#write(registry);
+      },
     };
   }
 

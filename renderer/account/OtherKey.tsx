@@ -108,7 +108,8 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
         {keyReplaced ? "Remove it under Account → Devices." : "Sign out."}
       </p>
       <p>
-        If it is, take its key, and both have everything you wrote.{" "}
+        If it is, take its key, and both have everything you wrote. What this computer has now stays
+        in workspaces of its own.{" "}
         {!keyReplaced &&
           "If you share anything, press that button on the other computer instead: you then keep everything that is shared."}
       </p>

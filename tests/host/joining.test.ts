@@ -21,6 +21,7 @@ import {
   eventually,
   household,
   sendKey,
+  titlesByWorkspace,
   type Device,
   type Household,
 } from "../stand-ins/device.ts";
@@ -560,7 +561,11 @@ test("a computer that was set up anew takes the other's key, and both have every
   for (const device of [laptop, desk]) {
     await eventually(async () => {
       await device.page.syncNow();
-      expect(await device.titles()).toEqual(["Afterwards", "From the desk", "Shopping"]);
+      expect(await titlesByWorkspace(device)).toEqual({
+        Family: ["Shopping"],
+        Work: ["Plan"],
+        "Family (before)": ["Afterwards", "From the desk"],
+      });
       expect(await device.page.accountStatus()).not.toHaveProperty("otherKeyDevices");
       expect(await device.page.accountStatus()).not.toHaveProperty("keyReplaced");
     });

@@ -677,7 +677,6 @@ test.each([undefined, "plum"])(
     const { email, home, device: lost } = await person("ada");
     const older = await home.device("older");
     await lost.page.workspaceCreate({ name: "Trip", password });
-    const id = (await lost.page.workspaceState()).activeId!;
     await lost.page.docsCreate({ type: "note", title: "Route" });
     await lost.page.syncNow();
     await eventually(async () => {
@@ -694,8 +693,9 @@ test.each([undefined, "plum"])(
     for (const { page, titles } of [older, fresh]) {
       await eventually(async () => {
         await page.syncNow();
-        if (password) await page.workspaceUnlock({ id, password });
-        else await page.workspaceSwitch(id);
+        const trip = (await page.workspacesList()).find(({ name }) => name === "Trip (before)")!;
+        if (password) await page.workspaceUnlock({ id: trip.id, password });
+        else await page.workspaceSwitch(trip.id);
         expect(await titles()).toEqual(["Route"]);
       });
     }

@@ -15,7 +15,7 @@ import { afterAll, beforeEach, expect, test } from "vitest";
 import { clientSettings } from "../../account-server/client-settings.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { shortPauses } from "../stand-ins/clock.ts";
-import { eventually, sendKey } from "../stand-ins/device.ts";
+import { eventually, sendKey, titlesByWorkspace } from "../stand-ins/device.ts";
 import { MemoryShell } from "../stand-ins/memory-shell.ts";
 
 // The host reads its server's address while it loads.
@@ -153,14 +153,13 @@ test("after their account was erased, people who sign in again find all they wro
   await letIn(laptop, desktop);
   for (shell of [laptop, desktop]) {
     await eventually(async () => {
-      const notes = await page().docsList({ type: "note" });
-      expect(notes.map(({ title }) => title).sort()).toEqual(["Desktop's", "Laptop's", "Shared"]);
-      const shared = notes.find(({ title }) => title === "Shared")!;
-      expect(shared.body.split("\n").sort()).toEqual(["Bread", "Milk", "Tea"]);
+      expect(await titlesByWorkspace({ page: page() })).toEqual({
+        Family: ["Laptop's", "Shared"],
+        Work: ["Plan"],
+        "Family (before)": ["Desktop's", "Shared"],
+        "Work (before)": ["Plan"],
+      });
     });
-    const work = (await page().workspacesList()).find(({ name }) => name === "Work")!;
-    await page().workspaceSwitch(work.id);
-    await eventually(async () => expect(await titles()).toEqual(["Plan"]));
     await shell.quit();
   }
 });

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { eventually, sendKey } from "../stand-ins/device.ts";
+import { eventually, sendKey, titlesByWorkspace } from "../stand-ins/device.ts";
 import { House } from "../stand-ins/house.ts";
 import type { HostProcess } from "../stand-ins/host-processes.ts";
 
@@ -12,7 +12,7 @@ const folder = mkdtempSync(join(tmpdir(), "taking-key-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
 const isOpen = ({ page }: HostProcess) =>
-  eventually(async () => expect((await page.workspaceState()).activeId).toBe("default"));
+  eventually(async () => expect((await page.workspaceState()).activeId).toBeTruthy());
 
 async function write(host: HostProcess, title: string): Promise<void> {
   await isOpen(host);
@@ -20,8 +20,8 @@ async function write(host: HostProcess, title: string): Promise<void> {
   await host.page.syncNow();
 }
 
-const titles = async ({ page }: HostProcess) =>
-  (await page.docsList({ type: "note" })).map(({ title }) => title).sort();
+const titles = async (host: HostProcess) =>
+  [...new Set(Object.values(await titlesByWorkspace(host)).flat())].sort();
 
 /**
  * Both computers write something. Each can only read the other's text if they have the same key.

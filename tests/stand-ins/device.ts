@@ -245,3 +245,16 @@ export async function eventually<T>(check: () => T | Promise<T>): Promise<T> {
     }
   }
 }
+
+/** The titles of the notes in each workspace, by its name. */
+export async function titlesByWorkspace({ page }: Pick<Device, "page">): Promise<Record<string, string[]>> {
+  const found: [string, string[]][] = [];
+  const { activeId } = await page.workspaceState();
+  for (const { id, name } of await page.workspacesList()) {
+    await page.workspaceSwitch(id);
+    const notes = await page.docsList({ type: "note" });
+    found.push([name, notes.map(({ title }) => title).sort()]);
+  }
+  if (activeId) await page.workspaceSwitch(activeId);
+  return Object.fromEntries(found);
+}

@@ -95,22 +95,12 @@ const SEALED = [
   "parked",
 ];
 
-/**
- * Forgets these documents if the database belongs to another key, and those that were deleted: under this
- * key, the same ids may name something else. Returns whether it does.
- */
-export function forgetIfOtherKey(
-  database: string | SqlDriver,
-  vaultKey: Uint8Array,
-  ids: string[],
-  mayForget: (id: string) => boolean,
-): boolean {
+/** Forgets all documents if the database belongs to another key. Returns whether it does. */
+export function forgetIfOtherKey(database: string | SqlDriver, vaultKey: Uint8Array): boolean {
   try {
     const store = new EngineStore(database);
     const isOther = store.getMeta("keyStamp") !== keyStampOf(vaultKey);
-    const living = store.stateIds({ living: true });
-    const deleted = store.stateIds().filter((id) => !living.includes(id) && mayForget(id));
-    if (isOther) store.forgetDocuments([...ids, ...deleted]);
+    if (isOther) store.forgetDocuments(store.stateIds());
     store.close();
     return isOther;
   } catch {
