@@ -186,16 +186,28 @@ test("a share that its owner has ended begins again only once it is accepted ane
 test("with another key of the account, what others share has to be accepted anew", () => {
   const notes: Record<string, number> = {};
   const [earlier, now] = ["aa", "bb"].map((key) => guestList(notes, undefined, key));
-  earlier!.accepted("list-c");
-  expect([earlier, now].map((list) => list!.wasAcceptedUnderThisKey("list-c"))).toEqual([
-    true,
-    false,
-  ]);
-  now!.accepted("list-c");
-  expect([earlier, now].map((list) => list!.wasAcceptedUnderThisKey("list-c"))).toEqual([
-    false,
-    true,
-  ]);
+  earlier!.accepted("c", null, "first");
+  expect(earlier!.wasAcceptedUnderThisKey("c")).toBe(true);
+  expect(now!.wasAcceptedUnderThisKey("c")).toBe(false);
+  now!.accepted("c", null, "second");
+  expect(now!.wasAcceptedUnderThisKey("c")).toBe(true);
+  now!.declined("second");
+  expect(now!.wasAcceptedUnderThisKey("c")).toBe(false);
+});
+
+test("an invite that was declined doesn't count, also where it was accepted before", () => {
+  const notes: Record<string, number> = {};
+  const guests = guestList(notes);
+  guests.accepted("c", null, "first");
+  // This comes from a device that hadn't heard of it.
+  notes["declined first"] = Date.now() + 1;
+  expect(guests.hasAccepted("c")).toBe(false);
+  guests.accepted("c", null, "first");
+  expect(guests.hasAccepted("c")).toBe(true);
+  // Somebody who has a share doesn't lose it with a second invite.
+  guests.accepted("c", null, "second");
+  guests.declined("second");
+  expect(guests.hasAccepted("c")).toBe(true);
 });
 
 test("an invite that names a share that is already here doesn't exchange its owner's key", () => {

@@ -257,9 +257,11 @@ export class GuestList {
     const known = this.#notesFrom(`from ${collectionId} `);
     const [first] = known.sort((one, other) => this.#timeOf(one) - this.#timeOf(other));
     if (first !== from && this.hasEnded(collectionId)) return;
-    if (inviteId && !this.hasAccepted(collectionId)) this.#note(`by ${inviteId} ${collectionId}`);
     this.#note(ACCEPTED + collectionId, [ACCEPTED + collectionId, GIVEN_BACK + collectionId]);
-    this.#note(`under ${collectionId} ${this.#ownKey}`, [ACCEPTED + collectionId]);
+    if (inviteId) {
+      const overruled = [GIVEN_BACK + collectionId, DECLINED + inviteId];
+      this.#note(`by ${collectionId} ${inviteId} ${this.#ownKey}`, overruled);
+    }
     if (from && !known.includes(from)) this.#note(from);
   }
 
@@ -270,10 +272,9 @@ export class GuestList {
     return addresses.sort().join(" ") || undefined;
   }
 
-  /** The user may have accepted the invite, but read that it has failed. */
+  /** Another device may have accepted the invite before, without this one having heard of it. */
   declined(inviteId: string): void {
-    const beginning = `by ${inviteId} `;
-    for (const note of this.#notesFrom(beginning)) this.gaveBack(note.slice(beginning.length));
+    this.#note(DECLINED + inviteId, this.#notesFrom("by "));
   }
 
   gaveBack(collectionId: string): void {
@@ -297,18 +298,26 @@ export class GuestList {
 
   /** With another key of the account, a share has ended until its guest accepts it anew. */
   wasAcceptedUnderThisKey(collectionId: string): boolean {
-    const keys = this.#notesFrom(`under ${collectionId} `);
-    const latest = keys.filter(
-      (note) => this.#timeOf(note) > this.#timeOf(ACCEPTED + collectionId),
-    );
-    return !latest.length || latest.includes(`under ${collectionId} ${this.#ownKey}`);
+    return this.#isBy(collectionId, this.#ownKey);
   }
 
   /** Undefined if no device of the account has noted anything about the share. */
   hasAccepted(collectionId: string): boolean | undefined {
     const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
     const givenBackAt = this.#timeOf(GIVEN_BACK + collectionId);
-    return acceptedAt === givenBackAt ? undefined : acceptedAt > givenBackAt;
+    if (acceptedAt === givenBackAt) return undefined;
+    return acceptedAt > givenBackAt && this.#isBy(collectionId);
+  }
+
+  /** Whether an invite that wasn't declined has led to the share. Earlier versions didn't note which. */
+  #isBy(collectionId: string, key = ""): boolean {
+    const givenBackAt = this.#timeOf(GIVEN_BACK + collectionId);
+    const notes = this.#notesFrom(`by ${collectionId} `).filter(
+      (note) => this.#timeOf(note) > givenBackAt,
+    );
+    const isValid = (note: string) =>
+      note.endsWith(key) && this.#timeOf(note) > this.#timeOf(DECLINED + note.split(" ")[2]);
+    return notes.length === 0 || notes.some(isValid);
   }
 
   get #notes(): Record<string, number> {
@@ -470,6 +479,8 @@ const BEGUN = "begun ";
 const LEFT = "left ";
 const ACCEPTED = "accepted ";
 const GIVEN_BACK = "given back ";
+/** Followed by the invite. */
+const DECLINED = "declined ";
 /** Followed by the collection, if it isn't the whole workspace, and the address. */
 const OUT = "out ";
 /** The value of an entry that is over, in place of a time. */

@@ -27,6 +27,7 @@ import {
 import { TAG_SHARE_TYPE, TODO_TYPE } from "../../shared/todos.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { SerialQueue } from "../lib/async.ts";
+import { errorText } from "../lib/errors.ts";
 import { isMissing, SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
@@ -83,6 +84,8 @@ const EARLIER_SHARE =
   "This invite is to something that an earlier version of Velmora has shared. Ask its owner to share a new folder or list in its place.";
 const ACCEPT_ELSEWHERE =
   "You can't accept shared items into a shared workspace. Switch to a private workspace, then accept it there.";
+const mayHaveCome = (failure: string) =>
+  `${failure} Your answer may have arrived all the same. Then what was shared with you comes by itself.`;
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
 
 export const CANNOT_SYNC = "This device can't sync just now. Try again.";
@@ -309,14 +312,12 @@ export class SharingManager {
     try {
       await transport.acceptInvite(id, workspaceId);
     } catch (error) {
-      // After a lost answer, it may count, and the user can still decline it.
-      if (error instanceof SyncApiError) guests.declined(id);
+      if (!(error instanceof SyncApiError)) throw new Error(mayHaveCome(errorText(error)));
+      guests.declined(id);
       throw error;
     }
     // It may have failed elsewhere before, or it moves here.
-    for (const other of this.#options.otherGuests()) {
-      if (other.hasAccepted(String(collectionId))) other.gaveBack(String(collectionId));
-    }
+    for (const other of this.#options.otherGuests()) other.gaveBack(String(collectionId));
     // The invite is accepted anyway, and the next sync asks again.
     await engine.refreshSharedCollections().catch(() => {});
   }
