@@ -247,7 +247,9 @@ export async function eventually<T>(check: () => T | Promise<T>): Promise<T> {
 }
 
 /** The titles of the notes in each workspace, by its name. */
-export async function titlesByWorkspace({ page }: Pick<Device, "page">): Promise<Record<string, string[]>> {
+export async function titlesByWorkspace({
+  page,
+}: Pick<Device, "page">): Promise<Record<string, string[]>> {
   const found: [string, string[]][] = [];
   const { activeId } = await page.workspaceState();
   for (const { id, name } of await page.workspacesList()) {
