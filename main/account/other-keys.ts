@@ -4,7 +4,6 @@
 import type { AccountStatus } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
-import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { forgetIfOtherKey, hasOtherKey } from "../sync/engine/engine-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
@@ -61,11 +60,6 @@ export class OtherKeys {
     const running = this.#account.engines.all();
     return new Set(running.flatMap(({ engine }) => engine.status().otherKeyDevices));
   }
-}
-
-/** Whether others may read something there. True if it is locked, as that can't be checked. */
-export function mayOthersRead({ engines }: AccountParts, { id, shared }: SyncedWorkspace): boolean {
-  return shared !== undefined || engines.of(id)?.engine.sharesNothing() !== true;
 }
 
 /** What another device gets when this one sends the key of this session. */

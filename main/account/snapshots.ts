@@ -30,7 +30,6 @@ import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapshots.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
-import { mayOthersRead } from "./other-keys.ts";
 import { askBeforeRestoring, askBeforeTakingOver, isOtherAddress } from "./key-change.ts";
 import { backfillSharingKey, publishedKeyOf, tryKey, withdrawKeyRequest } from "./vault.ts";
 
@@ -285,7 +284,7 @@ export class Snapshots {
     const listed = content.registry.flatMap(({ id }) => (registry?.get(id) ? id : []));
     await engines.takeList(content.list, listed);
     const open = content.single && registry?.get(binding!.workspaceId);
-    if (open && mayOthersRead(this.#account, open)) {
+    if (open && this.#mayOthersRead(open)) {
       throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
     const idOf = (entry: SyncedWorkspace) => {
@@ -295,13 +294,16 @@ export class Snapshots {
       // file could have what others have written since.
       const id = derivedId(`${entry.id} ${content.keyName} ${content.madeAt}`);
       const here = registry?.get(id);
-      const isTaken = here
-        ? mayOthersRead(this.#account, here)
-        : engines.registry?.engine.isDeleted(id);
+      const isTaken = here ? this.#mayOthersRead(here) : engines.registry?.engine.isDeleted(id);
       return isTaken ? randomUUID() : id;
     };
     const newIds = content.registry.map((entry) => [entry.id, idOf(entry)] as const);
     return withNewIds(content, new Map(newIds.filter(([id, to]) => id !== to)));
+  }
+
+  /** True if the workspace is locked, as that can't be checked. */
+  #mayOthersRead({ id, shared }: SyncedWorkspace): boolean {
+    return shared !== undefined || this.#account.engines.of(id)?.engine.sharesNothing() !== true;
   }
 
   #versions(): Map<string, string> {

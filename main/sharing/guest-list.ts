@@ -411,11 +411,6 @@ export function hasSharedLog({ shared, guests }: ListedWorkspace): boolean {
   return number === 0 ? shared?.role === "owner" : isOdd(number);
 }
 
-/** Whether others could ever read or write anything there, be it in a single folder. */
-export function wasEverShared({ shared, ended, guests }: Partial<SyncedWorkspace>): boolean {
-  return !!(shared ?? ended ?? guests);
-}
-
 /** Whether others could ever write there, so that the plugins in it may be theirs. */
 export function hadOthers({ shared, ended, guests }: Partial<SyncedWorkspace>): boolean {
   // The numbers of the logs stay, whatever the server leaves out or a backup brings back.

@@ -13,7 +13,7 @@ import { isRecord, recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import { GUEST } from "../sync/merging/joined-data.ts";
-import { logsAmong, mergedSharing, wasEverShared } from "./guest-list.ts";
+import { logsAmong, mergedSharing } from "./guest-list.ts";
 import type {
   KdfParams,
   Seen,
@@ -176,12 +176,13 @@ export function withSharingOver({ shared, guests, ...entry }: SyncedWorkspace): 
 
 /** Separates a workspace from those who could read it under its earlier id. */
 export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: string): Entry {
-  const ended = wasEverShared(entry) ? endedNow() : undefined;
+  const wasShared = entry.shared ?? entry.ended ?? entry.guests;
+  const ended = wasShared ? endedNow() : undefined;
   return { ...entry, id, shared: undefined, guests: undefined, ended };
 }
 
 /** Tells only that others were there. */
-export function endedNow(): EndedSharing {
+function endedNow(): EndedSharing {
   return { role: "owner", emails: [], endedAt: Date.now() };
 }
 

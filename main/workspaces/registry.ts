@@ -507,12 +507,12 @@ export class WorkspaceManager {
   }
 }
 
-/** Whether one of the tables has anything. With a password that can't be read here, it counts as filled. */
-function hasRows(folder: string, file: string, ...tables: string[]): boolean {
+/** Whether the table has anything. With a password that can't be read here, it counts as filled. */
+function hasRows(folder: string, file: string, table: string): boolean {
   if (!existsSync(join(folder, file))) return false;
   try {
     const database = openDatabase(join(folder, file));
-    const isFilled = tables.some((table) => database.get(`SELECT 1 FROM ${table}`) !== undefined);
+    const isFilled = database.get(`SELECT 1 FROM ${table}`) !== undefined;
     database.close();
     return isFilled;
   } catch {
