@@ -57,8 +57,10 @@ export class OtherKeys {
   }
 
   #deviceIds(): Set<string> {
-    const running = this.#account.engines.all();
-    return new Set(running.flatMap(({ engine }) => engine.status().otherKeyDevices));
+    const found = this.#account.engines.all().map(({ engine }) => engine.status());
+    // After a device has taken this key, it may write nothing more in the workspace where it had another.
+    const same = new Set(found.flatMap(({ sameKeyDevices }) => sameKeyDevices));
+    return new Set(found.flatMap(({ otherKeyDevices }) => otherKeyDevices)).difference(same);
   }
 }
 

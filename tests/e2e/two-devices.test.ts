@@ -54,11 +54,24 @@ test("two computers with different keys say so, and do what they say to have eve
   await laptop.page.getByText("Press “Send the key” there").waitFor();
   await laptop.screenshot("other-key-account");
   await handKeyOver(desktop, laptop);
+  await laptop.page.getByText("stays private, in “Family (before)”").waitFor();
+  await laptop.screenshot("other-key-taken");
   for (const { page } of [laptop, desktop]) {
+    const counts: Record<string, number> = { Family: 2, "Family (before)": 3 };
     await waitFor(async () => {
-      const notes = await page.evaluate(() => assistant.docsList({ type: "note" })).catch(() => []);
-      return notes.length === 5 || undefined;
+      const listed = await page.evaluate(() => assistant.workspacesList()).catch(() => []);
+      return listed.every(({ name }) => name in counts) && listed.length === 2 ? listed : undefined;
     });
+    for (const name of Object.keys(counts)) {
+      await page.evaluate(async (name) => {
+        const listed = await assistant.workspacesList();
+        await assistant.workspaceSwitch(listed.find((workspace) => workspace.name === name)!.id);
+      }, name);
+      await waitFor(async () => {
+        const notes = await page.evaluate(() => assistant.docsList({ type: "note" }));
+        return notes.length === counts[name] || undefined;
+      });
+    }
     await page.getByText("don’t receive").waitFor({ state: "detached" });
   }
 });

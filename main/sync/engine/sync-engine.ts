@@ -29,7 +29,7 @@ import {
 import { EngineContext, namedErrorText } from "./context.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import type { Memo } from "./marks.ts";
-import { devicesWithOtherKey } from "./unopened-records.ts";
+import { devicesByKey } from "./unopened-records.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
@@ -148,7 +148,7 @@ export class SyncEngine implements RemoteWrites {
       lastError: this.#lastError,
       bootstrapRequired: strandedFloor > changeCursor,
       strandedFloor,
-      otherKeyDevices: devicesWithOtherKey(this.#engine),
+      ...devicesByKey(this.#engine),
     };
   }
 
@@ -480,8 +480,8 @@ export class SyncEngine implements RemoteWrites {
 
   /** The part of the status that screens show. If it changes, listeners are called. */
   #shownStatus(): string {
-    const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
-    const lists = [otherKeyDevices, this.documentsTakenOut()];
+    const { bootstrapRequired, lastError, otherKeyDevices, sameKeyDevices } = this.status();
+    const lists = [otherKeyDevices, sameKeyDevices, this.documentsTakenOut()];
     return [bootstrapRequired, lastError !== null, ...lists].join("|");
   }
 }

@@ -172,6 +172,8 @@ export interface SyncEngineStatus {
   strandedFloor: number;
   /** Devices whose changes can't be read, because they use another key. */
   otherKeyDevices: string[];
+  /** Those whose latest changes could be read. */
+  sameKeyDevices: string[];
 }
 
 export type ReadToEnd = "read" | "stranded" | "failed";

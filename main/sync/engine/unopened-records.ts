@@ -7,10 +7,9 @@ import type { EngineContext } from "./context.ts";
 /** A device has another key if this many records can't be decrypted. One may be damaged. */
 const ENOUGH = 2;
 
-/** For each device, the positions of its last records that could not be decrypted. */
+/** For each device, the positions of its last records that could not be decrypted; none if it has this key. */
 type Unopened = Record<string, number[]>;
 
-/** If later records of a device can be decrypted again, it is removed here. */
 export function noteUnopened(
   { database }: EngineContext,
   changes: readonly RemoteChange[],
@@ -25,7 +24,7 @@ export function noteUnopened(
     const { seq, deviceId, keyEpoch } = change;
     // In a shared workspace, any member may write records that can't be decrypted.
     if (keyEpoch !== undefined) continue;
-    if (opened.has(change)) unopened.delete(deviceId);
+    if (opened.has(change)) unopened.set(deviceId, []);
     else if (seq > Number(since)) {
       const known = unopened.get(deviceId) ?? [];
       // A record may be read again after a failure, but only counts once.
@@ -36,7 +35,9 @@ export function noteUnopened(
   if (after !== (before ?? "{}")) database.setMeta("unopened", after);
 }
 
-export function devicesWithOtherKey({ database }: EngineContext): string[] {
-  const unopened = JSON.parse(database.getMeta("unopened") ?? "{}") as Unopened;
-  return Object.keys(unopened).filter((deviceId) => unopened[deviceId]!.length >= ENOUGH);
+export function devicesByKey({ database }: EngineContext) {
+  const devices = Object.entries(JSON.parse(database.getMeta("unopened") ?? "{}") as Unopened);
+  const idsOf = (count: number) =>
+    devices.flatMap(([deviceId, { length }]) => (length === count ? deviceId : []));
+  return { sameKeyDevices: idsOf(0), otherKeyDevices: idsOf(ENOUGH) };
 }
