@@ -15,7 +15,6 @@ import type {
   BackgroundPartition,
   BufferedPartition,
   WorkspaceRegistryBacking,
-  SyncedWorkspace,
 } from "../sharing/workspace-partitions.ts";
 
 export interface AccountManagerOptions {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { ConnectionInfo } from "../../../shared/connections.ts";
+import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Disclosure } from "../../parts/Disclosure.tsx";
 import { ScreenTitle } from "../../parts/Glyph.tsx";
@@ -14,6 +15,7 @@ import "./connections.css";
 /** The outside servers whose tools the assistant may use, with calendars first. */
 export function ConnectionsView() {
   const state = useConnections();
+  const isShared = useWorkspaceShared();
   const { connections, catalogue, pending } = state;
   const [form, setForm] = useState(EMPTY_FORM);
   const [isCustomOpen, setCustomOpen] = useState(false);
@@ -38,6 +40,7 @@ export function ConnectionsView() {
           Connect your calendars to give the assistant new tools.{" "}
           {state.hasKeychain ? IN_KEYCHAIN : IN_FILE} Any other MCP server can be added by hand
           below.
+          {isShared && " Everybody in this workspace sees the events of calendars connected here."}
         </p>
         {!connections && !state.error && <Loading />}
         {connections?.length === 0 && <p className="panel-lead">No connections yet.</p>}
