@@ -130,9 +130,9 @@ export class CalendarMirror {
     });
   }
 
-  /** The description of an event, if this device has read it. */
+  /** The description of an event. In a shared workspace, others could have written the document's text. */
   readonly notesOf = ({ body, data }: Document): string =>
-    body || (this.#notes.get(`${String(data.sourceKey)} ${String(data.uid)}`) ?? "");
+    this.#notes.get(`${String(data.sourceKey)} ${String(data.uid)}`) ?? body;
 
   /** Shows an event that was just written to the server, even if no listing has it yet. */
   async follow(serverId: string, event?: WrittenEvent): Promise<boolean> {
