@@ -111,15 +111,20 @@ test.each([
   { name: "no older key", own: "own", keySince: 4, refusal: "no newer key" },
   { name: "no key that it has", own: "sent", keySince: 6, refusal: "no newer key" },
   { name: "any key if its own is from the future", own: "own", keySince: 4, since: 1e15 },
-  { name: "the key for which a code was typed, whatever was left on it", keySince: 4, stored: 5 },
-])("a computer takes $name", async ({ own, keySince, since = 5, stored = keySince, refusal }) => {
+  {
+    name: "no earlier key than was left on it, if its user says so",
+    keySince: 4,
+    refusal: "Nothing",
+  },
+])("a computer takes $name", async ({ own, keySince, since = 5, refusal }) => {
   const secret = JSON.stringify({ ada: { keys: ["own", "first"], since } });
   const store = { get: async () => undefined, versions: async () => [{ secret }] };
   const received = { v: 1 as const, vaultKeyHex: "sent", keySince };
-  const taking = keyToStore(store as unknown as KeyStore, "ada", own, received);
+  const options = { credentials: store as unknown as KeyStore, confirm: async () => false };
+  const taking = keyToStore(options, "ada", own, received);
   if (refusal) await expect(taking).rejects.toThrow(refusal);
   else {
-    const key = { vaultKeyHex: "sent", keySince: stored, isFromElsewhere: true };
+    const key = { vaultKeyHex: "sent", keySince, isFromElsewhere: true };
     expect(await taking).toEqual(key);
   }
 });

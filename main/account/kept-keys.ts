@@ -1,6 +1,7 @@
 // Keeps the vault key here after a sign-out, so that signing in again needs no other device.
 
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
+import type { ActionRequest } from "../../shared/grants.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
@@ -14,6 +15,13 @@ export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 const NO_NEWER_KEY =
   "The other computer has no newer key than this one. If it has an older one, press “Take the other computer’s key” there.";
+
+const EARLIER_KEY: ActionRequest = {
+  title: "Use an earlier key?",
+  text: "This computer has had a newer key meanwhile. If that is somebody else’s who signs in here, go on. But if you have started fresh, press “Cancel”: whoever has a computer that you had lost before could read everything that you write here.",
+  action: "Use the earlier key",
+  isLoss: true,
+};
 
 interface KnownKeys extends KeyList {
   /** The address that has signed in here. After a link, there is none. */
@@ -54,34 +62,52 @@ export async function keptVaultKeysOf(
     const { accountId: id, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
     if (id !== accountId) return [];
     const confirmed = (emailDoor && email) ?? undefined;
-    return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since: keySince, confirmed, label: email }];
+    const since = timeIfPast(keySince);
+    return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since, confirmed, label: email }];
   });
-  const found: KnownKeys[] = [...own, ...kept, { keys: legacy ? [legacy] : [] }, ...restored];
-  // A clock that was ahead would make its key the newest for years.
-  for (const list of found) if ((list.since ?? 0) > Date.now()) delete list.since;
-  found.sort((one, other) => (other.since ?? 0) - (one.since ?? 0));
+  const others: KnownKeys[] = [...kept, { keys: legacy ? [legacy] : [] }, ...restored];
+  others.sort((one, other) => (other.since ?? 0) - (one.since ?? 0));
+  // The session's key comes first, however old it is: the user has typed a code for it.
+  const found = [...own, ...others];
   const keys = [...new Set(found.flatMap((list) => list.keys))];
+  const since = found.find((list) => list.keys.length > 0)?.since;
   const confirmed = found.find((list) => list.confirmed)?.confirmed;
   const label = found.find((list) => list.label)?.label;
-  return { keys, since: found[0]?.since, confirmed, label };
+  return { keys, since, confirmed, label };
 }
 
 /**
  * What to store when another device has sent its key. That one may have been removed and have an
- * earlier key, so a device keeps its own if that is newer. But keys of an earlier session don't
- * count: somebody else may have used this device, and the user has typed a code for the one that came.
+ * earlier key, so a device keeps its own if that is newer.
  */
 export async function keyToStore(
-  store: KeyStore,
+  options: Pick<AccountManagerOptions, "credentials" | "confirm">,
   accountId: string,
   own: string | undefined,
   { vaultKeyHex, keySince = Date.now(), list }: PairingPayload,
 ): Promise<SessionKey> {
-  const { since = 0 } = await keptVaultKeysOf(store, accountId);
+  const { since = 0 } = await keptVaultKeysOf(options.credentials, accountId);
   if (own && (own === vaultKeyHex || keySince < since)) throw new Error(NO_NEWER_KEY);
   // With a time that is still to come, an earlier key here would count as newer until then.
-  const from = Math.min(Math.max(keySince, since), Date.now());
+  const from = Math.min(keySince, Date.now());
+  if (!own && !(await mayUseKey(options, vaultKeyHex, from))) throw new Error(KEY_CHANGE_CANCELLED);
   return { vaultKeyHex, keySince: from, isFromElsewhere: true, list: list as SnapshotPayload };
+}
+
+/** Asks the user if this device has had a newer key: somebody else may have an earlier one by now. */
+export async function mayUseKey(
+  { credentials, confirm }: Pick<AccountManagerOptions, "credentials" | "confirm">,
+  key: string,
+  since?: number,
+): Promise<boolean> {
+  if (!(await hasNewerKey(credentials, key, since))) return true;
+  return (await confirm?.(EARLIER_KEY)) !== false;
+}
+
+/** The server chooses the account's id and may name any address, so the keys of all accounts count. */
+export async function hasNewerKey(store: KeyStore, key: string, since = 0): Promise<boolean> {
+  const lists = Object.values(await readKeptVaultKeys(store));
+  return lists.some(({ keys: [latest], since: at = 0 }) => latest !== key && at > since);
 }
 
 /**
@@ -143,24 +169,6 @@ export async function areOwnNotes(
     action: "Yes, they are mine",
   };
   return (await confirm?.(question)) !== false;
-}
-
-/**
- * Whether this computer has kept a newer key than this one for the same person. The server chooses the
- * account's id, so it could go back to one with an earlier key, which somebody else may have by now.
- */
-export async function hasNewerKey(
-  store: KeyStore,
-  { accountId, email }: AccountSession,
-  key: string,
-  since = 0,
-): Promise<boolean> {
-  const kept = Object.entries(await readKeptVaultKeys(store));
-  const isTheirs = ({ confirmed, label }: KnownKeys) =>
-    !!email && normalizeEmail(confirmed ?? label ?? "") === normalizeEmail(email);
-  const ids = kept.flatMap(([id, list]) => (isTheirs(list) ? id : []));
-  const known = await Promise.all([accountId, ...ids].map((id) => keptVaultKeysOf(store, id)));
-  return known.some(({ keys: [latest], since: at = 0 }) => latest && latest !== key && at > since);
 }
 
 /**
@@ -245,13 +253,18 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
     if (texts.length === 0) continue;
     kept[accountId] = {
       keys: texts,
-      ...(typeof since === "number" && { since }),
+      since: timeIfPast(since),
       label: typeof label === "string" ? label : null,
       ...(typeof confirmed === "string" && { confirmed }),
       ...(typeof server === "string" && { server }),
     };
   }
   return kept;
+}
+
+/** A clock that was ahead would make its key the newest for years. */
+function timeIfPast(time: unknown): number | undefined {
+  return typeof time === "number" && time <= Date.now() ? time : undefined;
 }
 
 /** Earlier versions stored one key for each account under this name. */

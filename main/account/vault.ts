@@ -12,9 +12,9 @@ import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import {
   areOwnNotes,
-  hasNewerKey,
   keepVaultKeys,
   keptVaultKeysOf,
+  mayUseKey,
   readKeptVaultKeys,
   writerOf,
 } from "./kept-keys.ts";
@@ -84,6 +84,7 @@ export function tryKey(session: AccountSession, key: SessionKey, isNew: boolean)
   session.replacesKey = true;
   return () => {
     delete session.vaultKeyHex;
+    delete session.keySince;
     delete session.isFromElsewhere;
     delete session.isKeyNew;
     delete session.replacesKey;
@@ -125,13 +126,14 @@ export async function adoptKeptVaultKey(
       return false;
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
-    if (!latest || (await hasNewerKey(credentials, session, latest, since))) return false;
+    if (!latest) return false;
 
     const { publicKey } = await transport.getSharingKey();
     const isTheAccounts = publicKey
       ? publishedKeyOf(latest) === publicKey
       : !(await hasVaultElsewhere(account));
-    if (!isTheAccounts || account.session !== session || session.vaultKeyHex) return false;
+    if (!isTheAccounts || !(await mayUseKey(account.options, latest, since))) return false;
+    if (account.session !== session || session.vaultKeyHex) return false;
     const { scope } = account;
     // What is open here may belong to another key. Then it has to be opened again (`setApart`).
     const isOther = scope && hasOtherKey(scope.registrySyncDb(), fromHex(latest));

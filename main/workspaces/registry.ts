@@ -201,23 +201,36 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.pendingSetup = true));
   }
 
-  #setApart(id: string): void {
-    const meta = this.get(id);
+  /** Moves all content to new workspaces. Nothing else stays, since the list of another key comes now. */
+  setApart(): void {
+    const before = this.entries();
+    const moved = before.flatMap((meta) => this.#moved(meta) ?? []);
+    const { removed: _, ...registry } = this.#read();
+    const kept = registry.workspaces.filter(({ id }) => moved.includes(id));
+    const workspaces = kept.length > 0 ? kept : defaultRegistry().workspaces;
+    const active = workspaces.find(({ id }) => id === registry.activeId) ?? workspaces[0]!;
+    const ids = before.map(({ id }) => id);
+    const deleted = [...(registry.deleted ?? []), ...ids];
+    this.#write({ ...registry, workspaces, activeId: active.id, deleted });
+    for (const id of ids) this.deleteFiles(id);
+  }
+
+  /** Returns the new id, or nothing if the workspace has no content. */
+  #moved(meta: WorkspaceMeta): string | undefined {
+    const { id } = meta;
     const folder = join(this.#root, PENDING_FOLDER);
     // It isn't made here, since it is also the sign that workspaces were opened (`wasOpenHere`).
     const names = existsSync(folder) ? readdirSync(folder) : [];
     const waiting = names.filter((name) => name.startsWith(`${id}.db`));
-    const hasFiles = existsSync(join(this.dirFor(id), "documents.db"));
-    if (!meta || !(hasFiles || waiting.length)) return;
     const hasContent =
       hasRows(this.dirFor(id), "documents.db", "documents") ||
       hasRows(this.dirFor(id), "tasks.db", "tasks");
-    if (!waiting.length && !hasContent) return this.deleteFiles(id);
+    if (!waiting.length && !hasContent) return undefined;
     const name = meta.name.replace(/( \(before\))?$/, " (before)");
     const apart = withOwnId({ ...meta, name }, randomUUID());
     // This comes first. After a crash, nobody would find files that aren't in the list.
     this.#append(apart);
-    if (hasFiles) {
+    if (existsSync(this.dirFor(id))) {
       rmdirSync(this.dirFor(apart.id));
       renameSync(this.dirFor(id), this.dirFor(apart.id));
     }
@@ -226,11 +239,10 @@ export class WorkspaceManager {
       renameSync(join(folder, name), join(folder, name.replace(id, apart.id)));
     }
     if (this.getActiveId() === id) this.setActive(apart.id);
-    this.removeDeletedElsewhere(id);
-    this.deleteFiles(id);
     this.tell(
       `This computer now has the workspaces of your other computer or your backup. What was in “${meta.name}” here stays private, in “${apart.name}”.`,
     );
+    return apart.id;
   }
 
   deleteFiles(id: string): void {
@@ -356,12 +368,7 @@ export class WorkspaceManager {
       noteGuest: (id, key, at) => this.noteGuest(id, key, at),
       addWorkspace: (workspace) => this.addJoined(workspace),
       removeJoined: (id) => this.removeJoined(id),
-      setApart: () => {
-        for (const { id } of this.entries()) this.#setApart(id);
-        // Under the new key, the same ids may name something else.
-        const { removed: _, ...registry } = this.#read();
-        this.#write(registry);
-      },
+      setApart: () => this.setApart(),
     };
   }
 
@@ -410,6 +417,7 @@ export class WorkspaceManager {
     if (!incoming.rival) delete meta.rival;
     if (!incoming.shared) delete meta.shared;
     if (!incoming.ended) delete meta.ended;
+    if (!incoming.guests) delete meta.guests;
     Object.assign(meta, incoming);
   }
 
