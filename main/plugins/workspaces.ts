@@ -107,14 +107,20 @@ export function workspacePlugin(
       throw new PluginError("The user declined. Nothing was changed.");
     }
   };
-  const confirmSharing = (call: ToolContext, name: string, emails: string[]) =>
+  const confirmSharing = (call: ToolContext, name: string, emails: string[], known = "") =>
     confirm(call, {
       title: `Share “${name}”?`,
       text: emails.length
-        ? `The assistant wants to invite ${emails.join(", ")}. Whoever accepts sees and edits everything in this workspace.`
-        : "The assistant wants to make this workspace one that other people can be invited to.",
+        ? `${known}The assistant wants to invite ${emails.join(", ")}. Whoever accepts sees and edits everything in this workspace.`
+        : `${known}The assistant wants to make this workspace one that other people can be invited to.`,
       action: emails.length ? "Invite" : "Share",
     });
+  /** Several workspaces can have the same name, or one that looks the same. */
+  const knownOf = (workspace: PublicWorkspace) => {
+    const isOpen = workspace.id === host.activeId();
+    const which = isOpen ? "This is the open workspace" : "This isn’t the open workspace";
+    return `${which}${isWorkspaceShared(workspace) ? "" : ", and only you can read it now"}. `;
+  };
 
   const resolve = (value: unknown): PublicWorkspace => {
     const reference = textOf(value)?.trim() ?? "";
@@ -130,7 +136,7 @@ export function workspacePlugin(
     if (byId) return byId;
     const named = workspaces.filter(({ name }) => sameText(name, reference));
     if (named.length > 1) {
-      const ids = named.map(({ id }) => id).join(", ");
+      const ids = named.map((one) => `${one.id} (${sharingOf(one)})`).join(", ");
       throw new PluginError(
         `More than one workspace is called "${reference}" — use its id: ${ids}.`,
       );
@@ -260,7 +266,9 @@ export function workspacePlugin(
         const emails = emailsOf(input.invite);
         const service = requireShared();
         const newlyShared = !isWorkspaceShared(workspace);
-        if (newlyShared || emails.length > 0) await confirmSharing(call, name, emails);
+        if (newlyShared || emails.length > 0) {
+          await confirmSharing(call, name, emails, knownOf(workspace));
+        }
         if (newlyShared) await changing(() => service.share(id));
         return {
           workspace: name,
