@@ -154,7 +154,7 @@ test("a workspace is found by id, then by its only name, and is the open one whe
   add("f1", "Family");
   add("f2", "family ");
   expect(await refusal("workspace_members", { workspace: "FAMILY" })).toBe(
-    'More than one workspace is called "FAMILY" — use its id: f1 (private), f2 (private).',
+    'More than one workspace is called "FAMILY" — use its id: f1, f2.',
   );
   expect(await refusal("workspace_members", { workspace: "Work" })).toMatch(
     /^No workspace called "Work"\. The user has: Home, Team, /,

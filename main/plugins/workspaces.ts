@@ -136,7 +136,7 @@ export function workspacePlugin(
     if (byId) return byId;
     const named = workspaces.filter(({ name }) => sameText(name, reference));
     if (named.length > 1) {
-      const ids = named.map((one) => `${one.id} (${sharingOf(one)})`).join(", ");
+      const ids = named.map(({ id }) => id).join(", ");
       throw new PluginError(
         `More than one workspace is called "${reference}" — use its id: ${ids}.`,
       );
