@@ -13,7 +13,7 @@ import type {
   WorkspaceOpenResult,
   WorkspaceState,
 } from "../../shared/workspaces.ts";
-import { parseJson } from "../../shared/json.ts";
+import { parseJson, recordOf } from "../../shared/json.ts";
 import type { ModelServer } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
@@ -747,7 +747,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     try {
       const last = await this.#lastSettings();
       if (!last) return;
-      const { servers } = settings.update(last);
+      // Its calendars are connected there alone.
+      const own = { ...recordOf(last), defaultCalendarHome: { kind: "local" } };
+      const { servers } = settings.update(own);
       await this.#options.copyModelKeys(registry.dirFor(registry.getActiveId()), folder, servers);
     } catch (error) {
       // The keychain may be locked. The chat will say that a key is missing.

@@ -6,7 +6,6 @@ import { flushSync } from "react-dom";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { PublicWorkspace, WorkspaceState } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
 import { saveBeforeLeaving } from "../lib/open-doc.ts";
 
 const NOTHING_OPEN: WorkspaceState = { activeId: null, locked: false, lockedId: null };
@@ -20,16 +19,19 @@ export function useWorkspaces() {
   const [account, setAccount] = useState<AccountStatus | null>(null);
   /** A locked workspace that the user wants to open while this one is still open or locked. */
   const [wanted, setWanted] = useState<{ id: string; over: string | null } | null>(null);
-  const guard = useLatestOnly();
+  const [readings] = useState({ begun: 0, shown: 0 });
 
   const read = useCallback(async () => {
-    const isLatest = guard.begin();
+    const reading = ++readings.begun;
     const [nextState, nextList, nextAccount] = await Promise.all([
       assistant.workspaceState().catch(() => NOTHING_OPEN),
       assistant.workspacesList().catch(() => []),
       assistant.accountStatus().catch(() => null),
     ]);
-    if (!isLatest()) return;
+    // If news came faster than answers and only the last one counted, the window could go on showing a
+    // workspace that is no longer open.
+    if (reading < readings.shown) return;
+    readings.shown = reading;
     // Drawn at once, because the browser would otherwise show an empty window for a moment.
     flushSync(() => {
       setState(nextState);
@@ -39,12 +41,9 @@ export function useWorkspaces() {
       const isLocked = (id: string) => nextList.some((one) => one.id === id && one.encrypted);
       setWanted((now) => (now?.over === shownId(nextState) && isLocked(now.id) ? now : null));
     });
-  }, [guard]);
+  }, [readings]);
 
-  useEffect(() => {
-    void read();
-    return guard.drop;
-  }, [read, guard]);
+  useEffect(() => void read(), [read]);
   // The sign-in may have ended while the lock screen was shown, and then a password wouldn't help.
   useBridgeEvent(["workspace-switched", "workspace-locked", "account-changed"], () => void read());
 
