@@ -732,7 +732,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const { keyStore } = this.#options;
     for (const id of [await keyStore.get(LAST_ACCOUNT), this.#requireAccount().id]) {
       const last = id && (await keyStore.get(settingsIdOf(id)));
-      if (last) return parseJson(last);
+      // A calendar is connected in its own workspace alone.
+      if (last) return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
     }
     return undefined;
   }
@@ -747,9 +748,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     try {
       const last = await this.#lastSettings();
       if (!last) return;
-      // Its calendars are connected there alone.
-      const own = { ...recordOf(last), defaultCalendarHome: { kind: "local" } };
-      const { servers } = settings.update(own);
+      const { servers } = settings.update(last);
       await this.#options.copyModelKeys(registry.dirFor(registry.getActiveId()), folder, servers);
     } catch (error) {
       // The keychain may be locked. The chat will say that a key is missing.

@@ -12,9 +12,12 @@ const CODE_DIGITS = 6;
 
 export function ConfirmationCode({ code }: { code: string }) {
   return (
-    <output className="pairing-code" aria-label="Confirmation code">
-      {formatConfirmationCode(code)}
-    </output>
+    <>
+      <output className="pairing-code" aria-label="Confirmation code">
+        {formatConfirmationCode(code)}
+      </output>
+      <p>Send it to nobody, and in no chat: with it, others could read your notes.</p>
+    </>
   );
 }
 
