@@ -16,7 +16,7 @@ export function ConfirmationCode({ code }: { code: string }) {
       <output className="pairing-code" aria-label="Confirmation code">
         {formatConfirmationCode(code)}
       </output>
-      <p>Send it to nobody, and in no chat: with it, others could read your notes.</p>
+      <p>Send it to nobody, not even to yourself: with it, others could read your notes.</p>
     </>
   );
 }
