@@ -1,7 +1,7 @@
 // Which workspace the window shows, and whether it has to be unlocked first. The account's status
 // is read with it, so that the sign-in needn't wait.
 
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { PublicWorkspace, WorkspaceState } from "../../shared/workspaces.ts";
@@ -19,10 +19,10 @@ export function useWorkspaces() {
   const [account, setAccount] = useState<AccountStatus | null>(null);
   /** A locked workspace that the user wants to open while this one is still open or locked. */
   const [wanted, setWanted] = useState<{ id: string; over: string | null } | null>(null);
-  const [readings] = useState({ begun: 0, shown: 0 });
+  const readings = useRef({ begun: 0, shown: 0 });
 
   const read = useCallback(async () => {
-    const reading = ++readings.begun;
+    const reading = ++readings.current.begun;
     const [nextState, nextList, nextAccount] = await Promise.all([
       assistant.workspaceState().catch(() => NOTHING_OPEN),
       assistant.workspacesList().catch(() => []),
@@ -30,8 +30,8 @@ export function useWorkspaces() {
     ]);
     // If news came faster than answers and only the last one counted, the window could go on showing a
     // workspace that is no longer open.
-    if (reading < readings.shown) return;
-    readings.shown = reading;
+    if (reading < readings.current.shown) return;
+    readings.current.shown = reading;
     // Drawn at once, because the browser would otherwise show an empty window for a moment.
     flushSync(() => {
       setState(nextState);
@@ -41,7 +41,7 @@ export function useWorkspaces() {
       const isLocked = (id: string) => nextList.some((one) => one.id === id && one.encrypted);
       setWanted((now) => (now?.over === shownId(nextState) && isLocked(now.id) ? now : null));
     });
-  }, [readings]);
+  }, []);
 
   useEffect(() => void read(), [read]);
   // The sign-in may have ended while the lock screen was shown, and then a password wouldn't help.
