@@ -14,11 +14,17 @@ type RequestMethods = {
 export interface AssistantBridge extends RequestMethods {
   /** Takes effect at once, without asking the host. */
   setZoomFactor(factor: number): void;
+  /**
+   * Says which workspace the page shows (`WorkspaceState.place`). From then on, the host refuses requests
+   * that would reach another one.
+   */
+  setPlace(place: string | undefined): void;
   /** Returns the function that unsubscribes. */
   onEvent(listener: (event: BackendEvent) => void): () => void;
 }
 
 interface BridgeTransport {
+  /** The first argument is the place. */
   request(channel: Channel, args: unknown[]): Promise<IpcEnvelope>;
   /** Must be called exactly once. Earlier events are lost. */
   onEvent(deliver: (event: BackendEvent) => void): void;
@@ -29,13 +35,15 @@ export function createBridgeApi(transport: BridgeTransport): AssistantBridge {
   const listeners = new Listeners<[event: BackendEvent]>();
   transport.onEvent(listeners.call);
 
+  let place: string | undefined;
   const api: Record<string, unknown> = {
+    setPlace: (shown: string | undefined) => (place = shown),
     setZoomFactor: (factor: number) => transport.setZoomFactor(factor),
     onEvent: listeners.add,
   };
   for (const key of Object.keys(IPC_CHANNELS) as BridgeKey[]) {
     api[key] = async (...args: unknown[]) =>
-      openEnvelope(await transport.request(IPC_CHANNELS[key], args));
+      openEnvelope(await transport.request(IPC_CHANNELS[key], [place, ...args]));
   }
   return Object.freeze(api) as unknown as AssistantBridge;
 }

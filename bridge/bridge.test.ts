@@ -57,8 +57,9 @@ test("a method resolves with the host's value, or rejects with its message alone
   expect(await api.docsDelete("a")).toBe(false);
   expect(await api.conversationDelete("a")).toBeUndefined();
   await expect(api.chatCancel("a")).rejects.toEqual(new Error(""));
-  expect(await api.updateInstallNow()).toEqual(["update:install"]);
-  expect(await api.devicesRename("d", "Desk")).toEqual(["devices:rename", "d", "Desk"]);
+  api.setPlace("home");
+  expect(await api.updateInstallNow()).toEqual(["update:install", "home"]);
+  expect(await api.devicesRename("d", "Desk")).toEqual(["devices:rename", "home", "d", "Desk"]);
 });
 
 test("every channel has one name, and events reach each subscriber once", () => {

@@ -52,6 +52,8 @@ export interface WorkspaceState {
   activeId: string | null;
   locked: boolean;
   lockedId: string | null;
+  /** Names the open workspace: the first one of every account has the same id. */
+  place?: string;
   /** Why nothing is open although somebody is signed in. */
   failure?: WorkspaceFailure;
   /** A new computer opens no workspace before it has read the account's list of them. */

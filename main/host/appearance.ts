@@ -11,7 +11,7 @@ export function registerAppearanceIpc(
   profile: string,
 ): void {
   shell.handle(IPC_CHANNELS.appearanceGet, () => readAppearance(profile));
-  shell.handle(IPC_CHANNELS.appearanceSet, ([appearance]) => {
+  shell.handle(IPC_CHANNELS.appearanceSet, ([, appearance]) => {
     if (!isAppearance(appearance)) throw new Error(`Unknown appearance: ${String(appearance)}`);
     // First, so that the choice counts for this run even if the file can't be written.
     shell.setTheme(appearance);

@@ -42,13 +42,34 @@ type Handlers = {
 const NO_GOOGLE =
   "Google sign-in isn't configured in this build, and it is the only way in. Set it up from another device instead.";
 
+const CLOSED = "This workspace isn’t open any more, so nothing was changed.";
+
 export function registerIpc(
   shell: Pick<DesktopShell, "dialogs" | "handle" | "windows">,
   targets: RequestTargets,
 ): void {
-  for (const [key, handler] of Object.entries(handlersFor(shell, targets))) {
+  let place: unknown;
+  /** The page may still show another workspace than the one that is open by now. */
+  const asShown =
+    <Target>(find: () => Target) =>
+    () => {
+      if (typeof place === "string" && !targets.workspaces.isOpenAs(place)) throw new Error(CLOSED);
+      return find();
+    };
+  const [backend, settings] = [asShown(targets.backend), asShown(targets.settings)];
+  for (const [key, handler] of Object.entries(
+    handlersFor(shell, { ...targets, backend, settings }),
+  )) {
     const answer = handler as (...args: unknown[]) => unknown;
-    shell.handle(IPC_CHANNELS[key as BridgeKey], (args) => answer(...args));
+    shell.handle(IPC_CHANNELS[key as BridgeKey], ([shown, ...args]) => {
+      place = shown;
+      try {
+        // Each handler finds its target before it waits for anything.
+        return answer(...args);
+      } finally {
+        place = undefined;
+      }
+    });
   }
 }
 
@@ -62,6 +83,10 @@ function handlersFor(
   const accountInUse = () => {
     backend();
     return account();
+  };
+  const openWorkspace = () => {
+    backend();
+    return workspaces;
   };
   const sharing = () => accountInUse().sharing();
   const sharedWorkspaces = () => {
@@ -275,9 +300,9 @@ function handlersFor(
     workspaceFetchAnew: (id) => workspaces.fetchAnew(id),
     workspaceNewsRead: (text) => workspaces.newsRead(text),
     workspaceUnlock: (input) => workspaces.unlock(input),
-    workspaceLock: () => workspaces.lock(),
-    workspaceSetPassword: (input) => workspaces.setPassword(input),
-    workspaceRemovePassword: (input) => workspaces.removePassword(input),
+    workspaceLock: () => openWorkspace().lock(),
+    workspaceSetPassword: (input) => openWorkspace().setPassword(input),
+    workspaceRemovePassword: (input) => openWorkspace().removePassword(input),
     workspaceRename: (id, name) => workspaces.rename(id, name),
     workspaceSetIcon: (id, icon) => workspaces.setIcon(id, icon),
     workspaceDelete: (id) => workspaces.delete(id),

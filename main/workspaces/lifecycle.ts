@@ -177,8 +177,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   /** The account may have got its key since, or may just be signing out. */
   isOpenAs(place: string): boolean {
     const open = this.#open;
-    const now = open && placeOf(this.#options.account.status(), open.id);
-    return place === open?.place || place === now;
+    if (!open) return false;
+    return place === open.place || place === placeOf(this.#options.account.status(), open.id);
   }
 
   /** Opens or closes the account to match who is signed in. If that fails, `state` says so. */
@@ -235,8 +235,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   #windowState(): WorkspaceState {
     if (this.#open && this.#account) {
-      const { warning } = this.#open.backend;
-      const state = { activeId: this.#open.id, locked: false, lockedId: null };
+      const { id, place, backend } = this.#open;
+      const { warning } = backend;
+      const state = { activeId: id, place, locked: false, lockedId: null };
       return { ...state, ...(warning && { warning }) };
     }
     if (this.#failure) {

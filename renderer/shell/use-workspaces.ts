@@ -32,6 +32,7 @@ export function useWorkspaces() {
     // workspace that is no longer open.
     if (reading < readings.current.shown) return;
     readings.current.shown = reading;
+    assistant.setPlace(nextState.place);
     // Drawn at once, because the browser would otherwise show an empty window for a moment.
     flushSync(() => {
       setState(nextState);

@@ -105,6 +105,20 @@ test("after signing in the first workspace is open, and again after a restart", 
   await shell.quit();
 });
 
+test("a window that still shows another workspace changes nothing in the open one", async () => {
+  await start();
+  await signUp();
+  const { place } = await page().workspaceState();
+  page().setPlace(place);
+  await page().docsCreate({ type: "note", title: "Diary" });
+  await page().workspaceCreate({ name: "House" });
+  const late = page().docsCreate({ type: "note", title: "Secret" });
+  await expect(late).rejects.toThrow("isn’t open any more");
+  page().setPlace((await page().workspaceState()).place);
+  expect(await page().docsList({ type: "note" })).toEqual([]);
+  await shell.quit();
+});
+
 test("after their account was erased, people who sign in again find all they wrote on both computers", async () => {
   const erased = () =>
     eventually(async () => {

@@ -129,7 +129,7 @@ export function createFakeBridge(
 
   return {
     api: createBridgeApi({
-      request(channel, given) {
+      request(channel, [, ...given]) {
         const key = keys.get(channel)!;
         const args = copyOf(given);
         calls.push({ key, args });
