@@ -11,7 +11,13 @@ import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock
 import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
-import { claimNotesHere, isKeyClosed, keepVaultKeys, SESSION_CREDENTIAL } from "./kept-keys.ts";
+import {
+  claimNotesHere,
+  isKeyClosed,
+  keepVaultKeys,
+  noteKey,
+  SESSION_CREDENTIAL,
+} from "./kept-keys.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type {
   AccountManagerOptions,
@@ -203,7 +209,7 @@ export abstract class AccountContext {
         // Nobody has signed out: the file couldn't be read when the application started.
         await keepVaultKeys(credentials, old.value);
       }
-      await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
+      await this.#write(session);
     });
     this.stopSyncing();
     if (this.session && this.session.accountId !== accountId) {
@@ -240,9 +246,14 @@ export abstract class AccountContext {
 
   async persistSession(): Promise<void> {
     await this.#writes.run(async () => {
-      if (!this.session) return;
-      await this.options.credentials.set(SESSION_CREDENTIAL, JSON.stringify(this.session));
+      if (this.session) await this.#write(this.session);
     });
+  }
+
+  async #write(session: AccountSession): Promise<void> {
+    const { credentials } = this.options;
+    await noteKey(credentials, session);
+    await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
   }
 
   async noteLeaving(): Promise<void> {

@@ -118,7 +118,9 @@ test.each([
   },
 ])("a computer takes $name", async ({ own, keySince, since = 5, refusal }) => {
   const secret = JSON.stringify({ ada: { keys: ["own", "first"], since } });
-  const store = { get: async () => undefined, versions: async () => [{ secret }] };
+  const newest = JSON.stringify({ hash: "another", since });
+  const get = async (id: string) => (id === "account.newestKey" ? newest : undefined);
+  const store = { get, versions: async () => [{ secret }] };
   const received = { v: 1 as const, vaultKeyHex: "sent", keySince };
   const options = { credentials: store as unknown as KeyStore, confirm: async () => false };
   const taking = keyToStore(options, "ada", own, received);

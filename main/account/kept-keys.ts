@@ -1,5 +1,6 @@
 // Keeps the vault key here after a sign-out, so that signing in again needs no other device.
 
+import { createHash } from "node:crypto";
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
@@ -13,6 +14,7 @@ import type { AccountManagerOptions, AccountSession, SessionKey } from "./types.
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
+const NEWEST_KEY = "account.newestKey";
 const NO_NEWER_KEY =
   "The other computer has no newer key than this one. If it has an older one, press “Take the other computer’s key” there.";
 
@@ -104,11 +106,29 @@ export async function mayUseKey(
   return (await confirm?.(EARLIER_KEY)) !== false;
 }
 
-/** The server chooses the account's id and may name any address, so the keys of all accounts count. */
-export async function hasNewerKey(store: KeyStore, key: string, since = 0): Promise<boolean> {
-  const lists = Object.values(await readKeptVaultKeys(store));
-  return lists.some(({ keys: [latest], since: at = 0 }) => latest !== key && at > since);
+/**
+ * Notes the newest key that this device has ever had. It belongs to no account, since the server chooses the
+ * ids of these, and opens nothing, so that it can stay here when the key itself goes.
+ */
+export async function noteKey(
+  store: KeyStore,
+  { vaultKeyHex, keySince = 0 }: AccountSession,
+): Promise<void> {
+  if (!vaultKeyHex || (await newestKey(store)).since >= keySince) return;
+  await store.set(NEWEST_KEY, JSON.stringify({ hash: hashOf(vaultKeyHex), since: keySince }));
 }
+
+export async function hasNewerKey(store: KeyStore, key: string, since = 0): Promise<boolean> {
+  const newest = await newestKey(store);
+  return newest.hash !== hashOf(key) && newest.since > since;
+}
+
+async function newestKey(store: KeyStore) {
+  const { hash, since } = recordOf((await readStoredJson(store, NEWEST_KEY)).value);
+  return { hash, since: timeIfPast(since) ?? 0 };
+}
+
+const hashOf = (key: string) => createHash("sha256").update(key).digest("hex");
 
 /**
  * Returns the earlier accounts of whoever signs in, whose workspaces on this device go to the new
