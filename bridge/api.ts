@@ -19,6 +19,7 @@ export interface AssistantBridge extends RequestMethods {
    * that would reach another one.
    */
   setPlace(place: string | undefined): void;
+  place(): string | undefined;
   /** Returns the function that unsubscribes. */
   onEvent(listener: (event: BackendEvent) => void): () => void;
 }
@@ -38,6 +39,7 @@ export function createBridgeApi(transport: BridgeTransport): AssistantBridge {
   let place: string | undefined;
   const api: Record<string, unknown> = {
     setPlace: (shown: string | undefined) => (place = shown),
+    place: () => place,
     setZoomFactor: (factor: number) => transport.setZoomFactor(factor),
     onEvent: listeners.add,
   };

@@ -7,7 +7,7 @@
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../shared/documents.ts";
-import { recordOf } from "../../shared/json.ts";
+import { recordOf, textOf } from "../../shared/json.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import {
   normalizeEmail,
@@ -289,8 +289,13 @@ export class SharingManager {
   async listIncomingInvites(): Promise<IncomingInvite[]> {
     const invites = await this.#options.transport.listIncomingInvites();
     return invites.flatMap((invite) => {
-      const payload = recordOf(invite.payload);
-      return payload.kind === "workspace" ? [] : { ...invite, payload };
+      const { kind, role, collectionId } = recordOf(invite.payload);
+      // Anybody can send an invite, and its pictures would hold up the window.
+      const payload = {
+        role: textOf(role).slice(0, 20),
+        collectionId: textOf(collectionId).slice(0, 200),
+      };
+      return kind === "workspace" ? [] : { ...invite, payload };
     });
   }
 

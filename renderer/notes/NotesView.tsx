@@ -54,6 +54,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const openId = open?.id ?? null;
   useEffect(() => publishSelection("notes", openId), [openId]);
   useEffect(() => registerDraftSaver(saveDrafts), []);
+  useEffect(() => opening.drop, [opening]);
 
   /** Opens another note. The one before saves itself, however long that takes. */
   const goTo = async (head: DocumentHead, folderId: string | undefined) => {

@@ -26,7 +26,7 @@ function aStore(body = "one two three", title = "Plan") {
     },
     restore: async (note: DocumentInput) => (store.note = aDocument({ id: "new", ...note })),
     delete: async () => (store.note = undefined),
-    workspace: async () => store.open,
+    workspace: () => store.open,
   };
   return store;
 }

@@ -15,7 +15,6 @@ import type {
   DocumentEdit,
   DocumentInput,
 } from "../../shared/documents.ts";
-import { placeOf } from "../../shared/account.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { onLeaving } from "../lib/leaving.ts";
@@ -77,8 +76,8 @@ export interface NoteAccess {
   write(id: string, edit: DocumentEdit, workspace?: string): Promise<Document>;
   restore(note: DocumentInput): Promise<Document>;
   delete(id: string): Promise<unknown>;
-  /** The open workspace. Another one can have a note of the same id. */
-  workspace(): Promise<string | undefined>;
+  /** The workspace that the window shows. Another one can have a note of the same id. */
+  workspace(): string | undefined;
 }
 
 const bridgeAccess: NoteAccess = {
@@ -86,10 +85,7 @@ const bridgeAccess: NoteAccess = {
   write: (id, edit, workspace) => assistant.docsUpdate(id, edit, workspace),
   restore: (note) => assistant.docsCreate(note),
   delete: (id) => assistant.docsDelete(id),
-  async workspace() {
-    const { activeId } = await assistant.workspaceState();
-    return activeId ? placeOf(await assistant.accountStatus(), activeId) : undefined;
-  },
+  workspace: () => assistant.place(),
 };
 
 /** Where the user left each note in this window, and the text it had then. */
@@ -125,7 +121,7 @@ export function newDraft(create: (note: DocumentInput) => Promise<unknown>): Not
 
 /** Opens a stored note by its id, or the one that was edited last. Undefined if there is none. */
 export async function readDraft(id?: string | null): Promise<NoteDraft | undefined> {
-  const known = id ? await unsavedDraft(id) : undefined;
+  const known = id ? unsavedDraft(id) : undefined;
   if (known) {
     // Updated first, because changes that arrive later would count as a step for undo. If a long
     // text is still being saved, this doesn't wait.
@@ -133,12 +129,11 @@ export async function readDraft(id?: string | null): Promise<NoteDraft | undefin
     return known;
   }
   const [note] = await assistant.docsList({ type: "note", ...(id ? { ids: [id] } : { limit: 1 }) });
-  return note && ((await unsavedDraft(note.id)) ?? new NoteDraft(note));
+  return note && (unsavedDraft(note.id) ?? new NoteDraft(note));
 }
 
-async function unsavedDraft(id: string): Promise<NoteDraft | undefined> {
-  for (const draft of unsaved) if (draft.id === id && (await draft.isOpen())) return draft;
-  return undefined;
+function unsavedDraft(id: string): NoteDraft | undefined {
+  return [...unsaved].find((draft) => draft.id === id && draft.isOpen());
 }
 
 export class NoteDraft {
@@ -159,7 +154,7 @@ export class NoteDraft {
   #bodyInEditor = false;
   #deleted = false;
   /** Where the note was opened. By the first edit, another workspace may already be opening. */
-  readonly #workspace: Promise<string | undefined>;
+  readonly #workspace: string | undefined;
   #edits = 0;
   #turn: Promise<unknown>;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -171,7 +166,7 @@ export class NoteDraft {
     this.#turn = Promise.allSettled([made]);
     this.id = note.id;
     this.#access = access;
-    this.#workspace = access.workspace().catch(() => undefined);
+    this.#workspace = access.workspace();
     this.#stored = note;
     this.#base = this.#textOf(note);
     this.state = createStore<DraftState>({
@@ -293,7 +288,7 @@ export class NoteDraft {
         return true;
       } catch (failure) {
         // Somebody else may have signed in since. They shouldn't read of this note.
-        const error = (await this.isOpen()) ? errorText(failure) : null;
+        const error = this.isOpen() ? errorText(failure) : null;
         this.#set({ saving: false, error });
         this.#saveIn(RETRY_MS);
         return false;
@@ -312,7 +307,7 @@ export class NoteDraft {
     this.readBody();
     const edit = this.#edit();
     if (Object.keys(edit).length === 0) return;
-    this.#workspace.then((name) => this.#access.write(this.id, edit, name)).catch(() => {});
+    this.#access.write(this.id, edit, this.#workspace).catch(() => {});
   }
 
   delete(): Promise<void> {
@@ -336,7 +331,7 @@ export class NoteDraft {
       try {
         this.#base = written;
         this.isOnItsWay = true;
-        stored = await this.#access.write(this.id, edit, await this.#workspace);
+        stored = await this.#access.write(this.id, edit, this.#workspace);
         this.#lastSaveMs = Date.now() - startedAt;
       } catch (failure) {
         this.#base = this.#textOf(this.#stored);
@@ -371,12 +366,12 @@ export class NoteDraft {
     return { title, body: this.addresses.shorten(body) };
   }
 
-  async isOpen(): Promise<boolean> {
-    return (await this.#access.workspace()) === (await this.#workspace);
+  isOpen(): boolean {
+    return this.#access.workspace() === this.#workspace;
   }
 
   async #isGone(): Promise<boolean> {
-    return (await this.isOpen()) && !(await this.#access.read(this.id));
+    return this.isOpen() && !(await this.#access.read(this.id));
   }
 
   /** `base` is the version from which the stored text and the one here have started. */
