@@ -68,7 +68,9 @@ test("two computers with different keys say so, and do what they say to have eve
         await assistant.workspaceSwitch(listed.find((workspace) => workspace.name === name)!.id);
       }, name);
       await waitFor(async () => {
-        const notes = await page.evaluate(() => assistant.docsList({ type: "note" }));
+        const notes = await page
+          .evaluate(() => assistant.docsList({ type: "note" }))
+          .catch(() => []);
         return notes.length === counts[name] || undefined;
       });
     }

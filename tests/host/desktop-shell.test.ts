@@ -189,7 +189,7 @@ describe.each([
   beforeAll(async () => {
     desk = await open();
     desk.shell.handle("docs:get", () => undefined);
-    desk.shell.handle("docs:create", ([input]) => input);
+    desk.shell.handle("docs:create", ([, input]) => input);
     desk.shell.handle("docs:delete", () => {
       throw Object.assign(new Error("It is gone."), { code: 7 });
     });
@@ -350,7 +350,7 @@ describe("a real window", () => {
     const there = `There: ![](data:image/png;base64,${letters("B")})`;
     const heard: unknown[] = [];
     desk.shell.handle("docs:list", () => [there]);
-    desk.shell.handle("docs:delete", ([text]) => heard.push(text) > 0);
+    desk.shell.handle("docs:delete", ([, text]) => heard.push(text) > 0);
     const window = await desk.shell.openWindow(windowOptions);
     await new Promise<void>((resolve) => window.on("load", resolve));
     let crossed = 0;
@@ -392,7 +392,7 @@ describe("a real window", () => {
   test("a picture on its way holds nothing else up, and arrives first when the page goes", async () => {
     const desk = await browserDesk();
     const heard: string[] = [];
-    desk.shell.handle("docs:delete", ([text]) => heard.push((text as string).slice(-6)) > 0);
+    desk.shell.handle("docs:delete", ([, text]) => heard.push((text as string).slice(-6)) > 0);
     const window = await desk.shell.openWindow(windowOptions);
     await new Promise<void>((resolve) => window.on("load", resolve));
     const send = (letter: string) => `Promise.all([
