@@ -1,7 +1,7 @@
 // Copies of the whole account: backup files of the user, and copies from other devices. All checks
 // come before the first write and before a key is made, because neither can be undone.
 
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { recordOf, textOf } from "../../shared/json.ts";
 import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromBase64, fromHex, toHex } from "../crypto/encodings.ts";
@@ -69,6 +69,8 @@ interface InstallSnapshotOptions extends Pick<SnapshotToInstall, "isFile" | "kee
 export class Snapshots {
   readonly #account: Account;
   readonly #startEngines: () => void;
+  /** The new ids of workspaces that came back here, for another look at the same file. */
+  readonly #broughtBack = new Map<string, string>();
 
   constructor(account: Account, startEngines: () => void) {
     this.#account = account;
@@ -290,12 +292,12 @@ export class Snapshots {
     const idOf = (entry: SyncedWorkspace) => {
       const same = content.isOfOtherList ? undefined : registry?.get(entry.id);
       if (same && (isWorkspaceShared(entry) || !isWorkspaceShared(same))) return entry.id;
-      // If the file is imported twice, the second time finds what the first one has brought back. Another
-      // file could have what others have written since.
-      const id = derivedId(`${entry.id} ${content.keyName} ${content.madeAt}`);
-      const here = registry?.get(id);
-      const isTaken = here ? this.#mayOthersRead(here) : engines.registry?.engine.isDeleted(id);
-      return isTaken ? randomUUID() : id;
+      const name = `${entry.id} ${content.keyName} ${content.madeAt}`;
+      const known = registry?.get(this.#broughtBack.get(name) ?? "");
+      if (known && !this.#mayOthersRead(known)) return known.id;
+      const id = randomUUID();
+      this.#broughtBack.set(name, id);
+      return id;
     };
     const newIds = content.registry.map((entry) => [entry.id, idOf(entry)] as const);
     return withNewIds(content, new Map(newIds.filter(([id, to]) => id !== to)));
@@ -520,10 +522,6 @@ export class Snapshots {
 
 function bodiesOf({ single, workspaces }: SnapshotContent): SnapshotPayload[] {
   return single ? [single] : workspaces.map(({ body }) => body);
-}
-
-function derivedId(workspaceId: string): string {
-  return createHash("sha256").update(workspaceId).digest("hex").slice(0, 32);
 }
 
 function protectionFor(passphrase: string | undefined): SnapshotProtection {

@@ -34,8 +34,12 @@ export function createGoogleIdentitySignIn(
         title: "Sign in with Google",
         authUrl: (redirectUri, state) =>
           buildIdentityAuthUrl(clientId, redirectUri, state, authUrl),
-        exchange: (code, redirectUri) =>
-          exchangeCodeForIdentity(code, { clientId, clientSecret, redirectUri }, tokenUrl),
+        exchange(code, redirectUri) {
+          // Google's own codes begin like this. One could open a calendar, so nobody else may get it.
+          if (tokenUrl && code.startsWith("4/"))
+            throw new Error("This isn’t from the sign-in page.");
+          return exchangeCodeForIdentity(code, { clientId, clientSecret, redirectUri }, tokenUrl);
+        },
       },
       { host },
     );

@@ -1,6 +1,8 @@
 // Every sign-in with Google sends the user to a page of Google, and then exchanges the code from the
 // redirect for tokens.
 
+import { parseJson, recordOf } from "../../shared/json.ts";
+
 const GOOGLE_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
 const GOOGLE_TOKEN_URL = "https://oauth2.googleapis.com/token";
 
@@ -30,9 +32,18 @@ export async function exchangeGoogleCode(
 ): Promise<Record<string, unknown>> {
   const grant = { grant_type: "authorization_code", code, redirect_uri: redirectUri };
   const answer = await requestGoogleTokens(client, grant, options);
-  const body = await answer.text();
-  if (!answer.ok) throw new Error(`Google token exchange failed (${answer.status}): ${body}`);
-  return (JSON.parse(body) ?? {}) as Record<string, unknown>;
+  const body = recordOf(parseJson(await answer.text()));
+  const failure = `Google token exchange failed (${answer.status}): ${errorCode(body.error)}`;
+  if (!answer.ok) throw new Error(failure);
+  return body;
+}
+
+/**
+ * The provider can be an account server. In a text of its own, it could name a code, which would then stand on
+ * a new computer where people look for the one that they have to type.
+ */
+export function errorCode(error: unknown): string {
+  return typeof error === "string" && /^[a-z_]{1,40}$/.test(error) ? error : "unknown error";
 }
 
 export function requestGoogleTokens(

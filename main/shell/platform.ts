@@ -28,7 +28,7 @@ export function notifyCommand(title: string, body: string, platform = process.pl
   if (platform === "darwin") {
     const script =
       "on run argv\ndisplay notification (item 2 of argv) with title (item 1 of argv)\nend run";
-    return { program: "osascript", args: ["-e", script, title, body] };
+    return { program: "osascript", args: ["-e", script, "--", title, body] };
   }
   if (platform === "win32") {
     // As encoded data, since PowerShell might execute texts inside the script.

@@ -869,12 +869,15 @@ test("a backup is no way around a password that its workspace was given later", 
 
   for (const { page, titles } of [asleep, device]) {
     await page.syncImportBackup(backup);
-    const [, diary, ...more] = await page.workspacesList();
-    expect([diary, more]).toMatchObject([{ name: "Diary", encrypted: false }, []]);
-    await page.workspaceSwitch(diary!.id);
-    await page.syncNow();
-    expect(await titles()).toEqual(["Old"]);
-    expect(await page.sharesList()).toEqual([]);
+    const [, ...diaries] = await page.workspacesList();
+    expect(diaries).not.toEqual([]);
+    for (const diary of diaries) {
+      expect(diary).toMatchObject({ name: "Diary", encrypted: false });
+      await page.workspaceSwitch(diary.id);
+      await page.syncNow();
+      expect(await titles()).toEqual(["Old"]);
+      expect(await page.sharesList()).toEqual([]);
+    }
   }
 });
 

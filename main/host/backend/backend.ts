@@ -191,7 +191,9 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   closing.first("chat", () => chat.close());
 
   for (const tool of eventTools(calendar.facade)) registry.register(tool);
-  keepToWorkspace(registry, options.workspaceTools, () => store.listSpaces());
+  // In a shared workspace, others could make a label with the name of a private one.
+  const labels = () => (options.isShared() ? [] : store.listSpaces());
+  keepToWorkspace(registry, options.workspaceTools, labels);
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, logins });
 
