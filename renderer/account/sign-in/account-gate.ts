@@ -135,7 +135,9 @@ export function createAccountGate(known: AccountStatus | null = null) {
     if (!isLatest()) return;
     if (isAdopted) return read();
     try {
-      const isElsewhere = await assistant.accountHasVaultElsewhere();
+      // A key that can't be read just now isn't replaced without the user's word.
+      const isClosed = store.getSnapshot().status?.keyClosed === true;
+      const isElsewhere = isClosed || (await assistant.accountHasVaultElsewhere());
       if (!isLatest()) return;
       if (isElsewhere) return await askForKey();
       set({ probe: { state: "empty" } });
