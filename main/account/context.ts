@@ -252,7 +252,7 @@ export abstract class AccountContext {
 
   async #write(session: AccountSession): Promise<void> {
     const { credentials } = this.options;
-    await noteKey(credentials, session);
+    noteKey(this.options, session);
     await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
   }
 

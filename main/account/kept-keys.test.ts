@@ -1,7 +1,13 @@
-import { expect, test } from "vitest";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
 import type { KeyStore } from "../connections/credential-store.ts";
 import { claimNotesHere, keyToStore } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "kept-keys-"));
+afterAll(() => rmSync(folder, { recursive: true }));
 
 const ADA = "ada@home.example";
 const CLEO = "cleo@home.example";
@@ -117,13 +123,11 @@ test.each([
     refusal: "Nothing",
   },
 ])("a computer takes $name", async ({ own, keySince, since = 5, refusal }) => {
-  const secret = JSON.stringify({ ada: { keys: ["own", "first"], since } });
-  const newest = JSON.stringify({ hash: "another", since });
-  const get = async (id: string) => (id === "account.newestKey" ? newest : undefined);
-  const store = { get, versions: async () => [{ secret }] };
+  const newestKeyFile = join(folder, "newest-key.json");
+  writeFileSync(newestKeyFile, JSON.stringify({ hash: "another", since }));
+  const options = { newestKeyFile, confirm: async () => false };
   const received = { v: 1 as const, vaultKeyHex: "sent", keySince };
-  const options = { credentials: store as unknown as KeyStore, confirm: async () => false };
-  const taking = keyToStore(options, "ada", own, received);
+  const taking = keyToStore(options, { vaultKeyHex: own, keySince: since }, received);
   if (refusal) await expect(taking).rejects.toThrow(refusal);
   else {
     const key = { vaultKeyHex: "sent", keySince, isFromElsewhere: true };

@@ -7,6 +7,7 @@ import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
+import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import type { KeyList } from "../sync/copies/backup-records.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
@@ -14,7 +15,6 @@ import type { AccountManagerOptions, AccountSession, SessionKey } from "./types.
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
-const NEWEST_KEY = "account.newestKey";
 const NO_NEWER_KEY =
   "The other computer has no newer key than this one. If it has an older one, press “Take the other computer’s key” there.";
 
@@ -24,6 +24,8 @@ const EARLIER_KEY: ActionRequest = {
   action: "Use the earlier key",
   isLoss: true,
 };
+
+type NewestKeyOptions = Pick<AccountManagerOptions, "newestKeyFile" | "confirm">;
 
 interface KnownKeys extends KeyList {
   /** The address that has signed in here. After a link, there is none. */
@@ -83,48 +85,49 @@ export async function keptVaultKeysOf(
  * earlier key, so a device keeps its own if that is newer.
  */
 export async function keyToStore(
-  options: Pick<AccountManagerOptions, "credentials" | "confirm">,
-  accountId: string,
-  own: string | undefined,
+  options: NewestKeyOptions,
+  { vaultKeyHex: own, keySince: ownSince }: Partial<AccountSession>,
   { vaultKeyHex, keySince = Date.now(), list }: PairingPayload,
 ): Promise<SessionKey> {
-  const { since = 0 } = await keptVaultKeysOf(options.credentials, accountId);
-  if (own && (own === vaultKeyHex || keySince < since)) throw new Error(NO_NEWER_KEY);
+  const isNewer = keySince >= (timeIfPast(ownSince) ?? 0);
+  if (own && (own === vaultKeyHex || !isNewer)) throw new Error(NO_NEWER_KEY);
   // With a time that is still to come, an earlier key here would count as newer until then.
   const from = Math.min(keySince, Date.now());
-  if (!own && !(await mayUseKey(options, vaultKeyHex, from))) throw new Error(KEY_CHANGE_CANCELLED);
+  if (!(await mayUseKey(options, vaultKeyHex, from))) throw new Error(KEY_CHANGE_CANCELLED);
   return { vaultKeyHex, keySince: from, isFromElsewhere: true, list: list as SnapshotPayload };
 }
 
 /** Asks the user if this device has had a newer key: somebody else may have an earlier one by now. */
 export async function mayUseKey(
-  { credentials, confirm }: Pick<AccountManagerOptions, "credentials" | "confirm">,
+  options: NewestKeyOptions,
   key: string,
   since?: number,
 ): Promise<boolean> {
-  if (!(await hasNewerKey(credentials, key, since))) return true;
-  return (await confirm?.(EARLIER_KEY)) !== false;
+  if (!hasNewerKey(options, key, since)) return true;
+  return (await options.confirm?.(EARLIER_KEY)) !== false;
 }
 
 /**
  * Notes the newest key that this device has ever had. It belongs to no account, since the server chooses the
- * ids of these, and opens nothing, so that it can stay here when the key itself goes.
+ * ids of these, and stays when the keychain is reset or the key is forgotten: it is a hash, and opens nothing.
  */
-export async function noteKey(
-  store: KeyStore,
+export function noteKey(
+  options: NewestKeyOptions,
   { vaultKeyHex, keySince = 0 }: AccountSession,
-): Promise<void> {
-  if (!vaultKeyHex || (await newestKey(store)).since >= keySince) return;
-  await store.set(NEWEST_KEY, JSON.stringify({ hash: hashOf(vaultKeyHex), since: keySince }));
+): void {
+  const { newestKeyFile } = options;
+  if (!newestKeyFile || !vaultKeyHex || newestKey(options).since >= keySince) return;
+  writeFileAtomic(newestKeyFile, JSON.stringify({ hash: hashOf(vaultKeyHex), since: keySince }));
 }
 
-export async function hasNewerKey(store: KeyStore, key: string, since = 0): Promise<boolean> {
-  const newest = await newestKey(store);
+export function hasNewerKey(options: NewestKeyOptions, key: string, since = 0): boolean {
+  const newest = newestKey(options);
   return newest.hash !== hashOf(key) && newest.since > since;
 }
 
-async function newestKey(store: KeyStore) {
-  const { hash, since } = recordOf((await readStoredJson(store, NEWEST_KEY)).value);
+function newestKey({ newestKeyFile }: NewestKeyOptions) {
+  const text = newestKeyFile && readIfThere(newestKeyFile)?.toString("utf8");
+  const { hash, since } = recordOf(parseJson(text || ""));
   return { hash, since: timeIfPast(since) ?? 0 };
 }
 

@@ -69,8 +69,7 @@ export async function askBeforeRestoring(
   account: AccountContext,
   { vaultKey: backedUp, keySince = 0 }: { vaultKey?: string; keySince?: number },
 ): Promise<boolean> {
-  const { credentials } = account.options;
-  const isEarlier = !!backedUp && (await hasNewerKey(credentials, backedUp, keySince));
+  const isEarlier = !!backedUp && hasNewerKey(account.options, backedUp, keySince);
   const isOther = isEarlier || (await hasOtherKey(account, backedUp));
   if (isOther && (backedUp || (await isSharing(account.requireTransport())))) {
     await ask(account, RESTORE);

@@ -282,7 +282,7 @@ export class DevicePairing {
     const result = await client.enrollWithGrant(device);
     // By then, the key may have come in another way.
     this.#requireNoKey();
-    const key = await keyToStore(account.options, result.accountId, undefined, received);
+    const key = await keyToStore(account.options, {}, received);
     const identity = { email, devicePrivateKeyPem: privateKeyPem, key };
     await account.adoptSession(result, identity, attempt);
     this.#startEngines();

@@ -88,7 +88,7 @@ export class VaultKeyRequests {
     const { usedLast } = received;
     account.keyRequest = undefined;
     await askBeforeTakingKey(account, received.email);
-    const key = await keyToStore(account.options, session!.accountId, before, received);
+    const key = await keyToStore(account.options, session!, received);
     account.usedLast = usedLast;
     await account.whileCopying(async () => {
       await this.#unlock(key);

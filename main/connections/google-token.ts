@@ -6,6 +6,16 @@ import { parseJson, recordOf } from "../../shared/json.ts";
 const GOOGLE_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
 const GOOGLE_TOKEN_URL = "https://oauth2.googleapis.com/token";
 
+const ERRORS = [
+  "access_denied",
+  "invalid_client",
+  "invalid_grant",
+  "invalid_request",
+  "invalid_scope",
+  "server_error",
+  "temporarily_unavailable",
+  "unauthorized_client",
+];
 const TOKEN_TIMEOUT_MS = 20_000;
 
 export interface GoogleClient {
@@ -43,7 +53,7 @@ export async function exchangeGoogleCode(
  * a new computer where people look for the one that they have to type.
  */
 export function errorCode(error: unknown): string {
-  return typeof error === "string" && /^[a-z_]{1,40}$/.test(error) ? error : "unknown error";
+  return ERRORS.find((known) => known === error) ?? "unknown error";
 }
 
 export function requestGoogleTokens(

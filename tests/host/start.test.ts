@@ -197,11 +197,7 @@ test("whoever leaves a computer to others leaves them no key of an erased accoun
   await shell.quit();
   expect(readdirSync(join(profile, "accounts"))).toEqual(["bens"]);
   const secrets = readFileSync(join(profile, "device-install.json"), "utf8");
-  expect(Object.keys(JSON.parse(secrets) as object)).toEqual([
-    "device.install",
-    // Only a hash, so that no earlier key comes back.
-    "account.newestKey",
-  ]);
+  expect(Object.keys(JSON.parse(secrets) as object)).toEqual(["device.install"]);
 });
 
 test("whoever closes the window while it signs out is signed out, also if the program goes on", async () => {
