@@ -46,6 +46,8 @@ function startOn(
       ...environment,
       ACCOUNT_SERVER_PORT: port,
       ACCOUNT_SERVER_DATA: dataDir,
+      // With it, the server's sign-in page could get into a connected calendar.
+      GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: undefined,
     },
     // It is normal that the port is in use, so only other errors are printed.
     stdio: ["ignore", "inherit", port === "0" ? "inherit" : "ignore", "ipc"],

@@ -5,6 +5,7 @@ import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
+import { DAY_MS } from "../../shared/time.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import { readIfThere, writeFileAtomic } from "../lib/files.ts";
@@ -18,7 +19,7 @@ const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 const NO_NEWER_KEY =
   "The other computer has no newer key than this one. If it has an older one, press “Take the other computer’s key” there.";
 
-const EARLIER_KEY: ActionRequest = {
+export const EARLIER_KEY: ActionRequest = {
   title: "Use an earlier key?",
   text: "This computer has had a newer key meanwhile. If that is somebody else’s who signs in here, go on. But if you have started fresh, press “Cancel”: whoever has a computer that you had lost before could read everything that you write here.",
   action: "Use the earlier key",
@@ -66,7 +67,7 @@ export async function keptVaultKeysOf(
     const { accountId: id, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
     if (id !== accountId) return [];
     const confirmed = (emailDoor && email) ?? undefined;
-    const since = timeIfPast(keySince);
+    const since = pastTime(keySince);
     return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since, confirmed, label: email }];
   });
   const others: KnownKeys[] = [...kept, { keys: legacy ? [legacy] : [] }, ...restored];
@@ -89,7 +90,7 @@ export async function keyToStore(
   { vaultKeyHex: own, keySince: ownSince }: Partial<AccountSession>,
   { vaultKeyHex, keySince = Date.now(), list }: PairingPayload,
 ): Promise<SessionKey> {
-  const isNewer = keySince >= (timeIfPast(ownSince) ?? 0);
+  const isNewer = keySince >= (pastTime(ownSince) ?? 0);
   if (own && (own === vaultKeyHex || !isNewer)) throw new Error(NO_NEWER_KEY);
   // With a time that is still to come, an earlier key here would count as newer until then.
   const from = Math.min(keySince, Date.now());
@@ -128,7 +129,7 @@ export function hasNewerKey(options: NewestKeyOptions, key: string, since = 0): 
 function newestKey({ newestKeyFile }: NewestKeyOptions) {
   const text = newestKeyFile && readIfThere(newestKeyFile)?.toString("utf8");
   const { hash, since } = recordOf(parseJson(text || ""));
-  return { hash, since: timeIfPast(since) ?? 0 };
+  return { hash, since: pastTime(since) ?? 0 };
 }
 
 const hashOf = (key: string) => createHash("sha256").update(key).digest("hex");
@@ -276,7 +277,7 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
     if (texts.length === 0) continue;
     kept[accountId] = {
       keys: texts,
-      since: timeIfPast(since),
+      since: pastTime(since),
       label: typeof label === "string" ? label : null,
       ...(typeof confirmed === "string" && { confirmed }),
       ...(typeof server === "string" && { server }),
@@ -285,9 +286,10 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   return kept;
 }
 
-/** A clock that was ahead would make its key the newest for years. */
-function timeIfPast(time: unknown): number | undefined {
-  return typeof time === "number" && time <= Date.now() ? time : undefined;
+/** A clock may be some hours ahead. One that was years ahead would make its key the newest for as long. */
+function pastTime(time: unknown): number | undefined {
+  const isKnown = typeof time === "number" && time < Date.now() + DAY_MS;
+  return isKnown ? Math.min(time, Date.now()) : undefined;
 }
 
 /** Earlier versions stored one key for each account under this name. */

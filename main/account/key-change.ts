@@ -7,7 +7,7 @@ import type { ActionRequest } from "../../shared/grants.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { hasNewerKey } from "./kept-keys.ts";
+import { EARLIER_KEY, hasNewerKey } from "./kept-keys.ts";
 import {
   backfillSharingKey,
   hasVaultElsewhere,
@@ -70,6 +70,7 @@ export async function askBeforeRestoring(
   { vaultKey: backedUp, keySince = 0 }: { vaultKey?: string; keySince?: number },
 ): Promise<boolean> {
   const isEarlier = !!backedUp && hasNewerKey(account.options, backedUp, keySince);
+  if (isEarlier) await ask(account, EARLIER_KEY);
   const isOther = isEarlier || (await hasOtherKey(account, backedUp));
   if (isOther && (backedUp || (await isSharing(account.requireTransport())))) {
     await ask(account, RESTORE);
