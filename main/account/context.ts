@@ -251,9 +251,11 @@ export abstract class AccountContext {
   }
 
   async #write(session: AccountSession): Promise<void> {
-    const { credentials } = this.options;
-    noteKey(this.options, session);
-    await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
+    // The key of a backup is only tried, and may be given up.
+    const { vaultKeyHex: _, ...withoutKey } = session;
+    const known = this.restoring ? withoutKey : session;
+    noteKey(this.options, known);
+    await this.options.credentials.set(SESSION_CREDENTIAL, JSON.stringify(known));
   }
 
   async noteLeaving(): Promise<void> {

@@ -79,7 +79,7 @@ export function keyToSend(
  * together. The first one of every account has the same id, and others may read what has it now.
  */
 export async function setApart(account: AccountContext, scope: AccountScope): Promise<void> {
-  const { session, restoring, onError } = account;
+  const { session, onError } = account;
   if (!session?.vaultKeyHex) return;
   const key = fromHex(session.vaultKeyHex);
   // If the computer was switched off before this was done, only the list here still tells.
@@ -87,6 +87,5 @@ export async function setApart(account: AccountContext, scope: AccountScope): Pr
   if (!session.isFromElsewhere && !isDue) return;
   if (forgetIfOtherKey(scope.registrySyncDb(), key)) scope.workspaceRegistry.setApart();
   delete session.isFromElsewhere;
-  // The key of a backup is only stored when everything has been restored.
-  if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
+  account.persistSession().catch((error: unknown) => onError("set apart", error));
 }

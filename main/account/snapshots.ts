@@ -251,8 +251,8 @@ export class Snapshots {
       await account.boundWorkspace();
       checkSession();
       const installed = await this.#installBackup(content, checkSession);
-      await account.persistSession();
       account.restoring = undefined;
+      await account.persistSession();
       // This comes last: if the restore failed after it, other devices would be locked out.
       await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
