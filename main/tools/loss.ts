@@ -303,10 +303,12 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
   });
 }
 
-/** The words that are new in a document, in their lines. */
+/** The words that are new in a document, in their lines. The id of its folder is none. */
 function addedText(document: Document, before?: Document): string {
   const linesOf = (each: Document) =>
-    `${textOf(each)}\n${JSON.stringify({ ...each.data, share: "" })}`.split(/\n|\\n|"/);
+    `${textOf(each)}\n${JSON.stringify({ ...each.data, share: "", parentId: "" })}`.split(
+      /\n|\\n|"/,
+    );
   const known = new Set(before && linesOf(before).flatMap(wordsOf));
   const isNew = (word: string) => !new Set(wordsOf(word)).isSubsetOf(known);
   return linesOf(document)
