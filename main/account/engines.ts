@@ -361,6 +361,8 @@ export class PartitionEngines {
       earlierAccounts: scope?.earlierAccounts,
       vaultKey: fromHex(vaultKeyHex!),
       isKeyNew: isKeyNew(this.#account),
+      // Whoever has the key of a backup could read what this computer sends before it is kept.
+      maySend: () => !this.#account.restoring,
       // The server chooses the id, and names that begin with zeros are those of merged content.
       actorId: `dd${deviceId.replaceAll("-", "")}`,
       onError: (context, error) => onError(errorPrefix + context, error),

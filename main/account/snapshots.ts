@@ -257,6 +257,7 @@ export class Snapshots {
       await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
       this.#startEngines();
+      await account.rounds.syncAll();
       return installed;
     } catch (error) {
       giveKeyUp();

@@ -14,6 +14,8 @@ import type {
   WorkspaceState,
 } from "../../shared/workspaces.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
+import { sameServer } from "../../shared/server-address.ts";
+import { resolveActiveServer } from "../../shared/settings-rules.ts";
 import type { ModelServer } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
@@ -22,7 +24,7 @@ import type { CredentialStore } from "../connections/credential-store.ts";
 import { runAgainIfAsked, SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
-import { isSafeId } from "../lib/files.ts";
+import { isSafeId, writeFileAtomic } from "../lib/files.ts";
 import { hadOthers } from "../sharing/guest-list.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { openStore } from "../store/sqlite.ts";
@@ -312,7 +314,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       try {
         // Who reads the chat stays as it is. Only the keys are left behind.
         if (!copySettings) {
-          this.#settingsOf(registry.dirFor(id), key).update(await this.#lastSettings());
+          this.#settingsOf(registry.dirFor(id), key).update(await this.#lastSettings(id));
         }
         await this.#moveTo(id, { key });
       } catch (error) {
@@ -722,38 +724,53 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   /** They are kept like the keys, since a workspace with a password has encrypted settings. */
-  #rememberSettings({ id }: OpenAccount, settings: SettingsStore): void {
+  #rememberSettings({ id }: OpenAccount, workspaceId: string, settings: SettingsStore): void {
     const { keyStore } = this.#options;
-    void reportKeyFailure(id, keyStore.set(settingsIdOf(id), JSON.stringify(settings.get())));
-    void reportKeyFailure(id, keyStore.set(LAST_ACCOUNT, id));
+    const name = settingsIdOf(id, workspaceId);
+    void reportKeyFailure(id, keyStore.set(name, JSON.stringify(settings.get())));
+    void reportKeyFailure(id, keyStore.set(LAST_SETTINGS, name));
+    const isLocal = settings.get().modelProvider === "local";
+    const server = isLocal ? undefined : resolveActiveServer(settings.get());
+    if (!sameServer(server?.url ?? "", this.#options.accountServerUrl)) {
+      writeFileAtomic(this.#ownModelFile, "");
+    }
   }
 
-  /** Of any account on this computer: the server could give the user's account another id. */
-  async #lastSettings(): Promise<unknown> {
-    const { keyStore } = this.#options;
-    for (const id of [await keyStore.get(LAST_ACCOUNT), this.#requireAccount().id]) {
-      const last = id && (await keyStore.get(settingsIdOf(id)));
-      // A calendar is connected in its own workspace alone.
-      if (last) return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
-    }
-    return undefined;
+  /** It is there if the account server was ever kept out of a chat. That needs no keychain. */
+  get #ownModelFile(): string {
+    return join(this.#options.profile, OWN_MODEL_FILE);
   }
 
   /**
-   * A workspace without settings, such as a joined one, begins with those of the workspace that was
-   * open last. With the defaults, the account server would read a chat that it was kept out of.
+   * Those that a workspace with this id had here, which may have come back under another key. Otherwise
+   * those that were used last, by any account: the server could give the user's account another id.
    */
-  async #takeSettingsAlong(settings: SettingsStore, folder: string): Promise<void> {
+  async #lastSettings(workspaceId: string): Promise<unknown> {
+    const { keyStore } = this.#options;
+    const own = settingsIdOf(this.#requireAccount().id, workspaceId);
+    for (const name of [own, await keyStore.get(LAST_SETTINGS)]) {
+      const last = name && (await keyStore.get(name));
+      // A calendar is connected in its own workspace alone.
+      if (last) return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
+    }
+    return existsSync(this.#ownModelFile) ? WITHOUT_SERVER : undefined;
+  }
+
+  /**
+   * A workspace without settings, such as a joined one, begins with earlier ones. With the defaults, the
+   * account server would read a chat that it was kept out of.
+   */
+  async #takeSettingsAlong(id: string, settings: SettingsStore, folder: string): Promise<void> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
     const { registry } = this.#requireAccount();
+    const last = await this.#lastSettings(id);
+    if (!last) return;
+    const { servers } = settings.update(last);
     try {
-      const last = await this.#lastSettings();
-      if (!last) return;
-      const { servers } = settings.update(last);
       await this.#options.copyModelKeys(registry.dirFor(registry.getActiveId()), folder, servers);
     } catch (error) {
       // The keychain may be locked. The chat will say that a key is missing.
-      console.error(`[workspaces] settings not taken along: ${errorText(error)}`);
+      console.error(`[workspaces] keys of models not taken along: ${errorText(error)}`);
     }
   }
 
@@ -797,7 +814,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     }
 
     const settings = this.#settingsOf(dataDir, key);
-    await this.#takeSettingsAlong(settings, dataDir);
+    await this.#takeSettingsAlong(id, settings, dataDir);
     const pendingDb = () => registry.pendingDb(id);
     const backend = await this.#options.createBackend({
       id,
@@ -814,8 +831,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       registry.setActive(id);
       registry.markMaterialized(id);
       this.#failure = undefined;
-      this.#rememberSettings(account, settings);
-      settings.onUpdate(() => this.#rememberSettings(account, settings));
+      this.#rememberSettings(account, id, settings);
+      settings.onUpdate(() => this.#rememberSettings(account, id, settings));
     } catch (error) {
       await this.#teardown();
       throw error;
@@ -855,9 +872,13 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
   });
 }
 
-const settingsIdOf = (accountId: string) => `workspace.${accountId}.settings`;
-/** Names the account that was open last on this computer. */
-const LAST_ACCOUNT = "workspace.last-account";
+const settingsIdOf = (accountId: string, id: string) => `workspace.${accountId}.settings.${id}`;
+/** Names the settings that were used last on this computer. */
+const LAST_SETTINGS = "workspace.last-settings";
+const OWN_MODEL_FILE = "own-model";
+
+/** For when the keychain was reset, and nobody knows any more which model was chosen. */
+const WITHOUT_SERVER = { modelProvider: "local", webSearch: { provider: "duckduckgo" } };
 
 /** A restore that was cancelled leaves an empty folder, which doesn't count. */
 function holdsWorkspace(accountFolder: string): boolean {

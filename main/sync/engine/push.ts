@@ -50,6 +50,7 @@ export async function pushOutbox(
   engine: EngineContext,
   { collectionId, send, afterBatch }: Push,
 ): Promise<Error | undefined> {
+  if (engine.options.maySend?.() === false) return undefined;
   const outbox = engine.database.outbox(collectionId);
   const refused: Error[] = [];
   const sendRows = async (rows: OutboxRow[]): Promise<void> => {

@@ -72,6 +72,18 @@ test("what is written, changed and deleted here is so on the other device", asyn
   expect(b.engine!.isDeleted(gone.id)).toBe(true);
 });
 
+test("while a key is only being tried, nothing is sent under it", async () => {
+  let maySend = false;
+  const { a, b } = pair({ maySend: () => maySend });
+  a.store.create(aNote("Diary"));
+  await a.engine!.syncNow();
+  await sync(b);
+  expect(b.store.list()).toEqual([]);
+  maySend = true;
+  await sync(a, b);
+  expect(b.store.list()).toMatchObject([{ title: "Diary" }]);
+});
+
 test("a large picture that arrives holds no other note up, and is not lost when the application ends meanwhile", async () => {
   const { a, b } = pair();
   await sync(a, b);

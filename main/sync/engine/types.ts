@@ -41,6 +41,8 @@ export interface SyncEngineOptions {
   vaultKey: Uint8Array;
   /** The vault key was made on this device, so nothing older is encrypted with it. */
   isKeyNew?: boolean;
+  /** While this is false, the engine only reads. */
+  maySend?: () => boolean;
   /** Set for a shared log, also while only its end remains to be read. */
   shared?: SharedPartition;
   /** The name of this device as a writer, in hexadecimal. */
