@@ -197,8 +197,9 @@ export class SharedWorkspaces {
     for (const invite of await this.#invitesTo(id)) {
       const status = stateOf(invite, roster.spentInvites);
       const email = normalizeEmail(invite.targetEmail);
-      const isTakenBack = status !== "gone" && this.#guests(id).has(invite) === false;
-      if (!status || isTakenBack || inside.includes(email)) continue;
+      // An invite that wasn't sent from here, or whose sending has failed, lets nobody in.
+      const isValid = status === "gone" || this.#guests(id).has(invite);
+      if (!status || !isValid || inside.includes(email)) continue;
       const known = people.get(email);
       if (known && rank[known.status] >= rank[status]) continue;
       people.set(email, { email: invite.targetEmail, status });

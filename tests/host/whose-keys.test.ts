@@ -897,6 +897,27 @@ test("nobody is let in when another computer has just taken their invite back", 
   for (const spy of [news, letIn]) spy.mockRestore();
 });
 
+test("whoever accepts an invite whose sending has failed can be invited again", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, []);
+  const { createInvite } = SyncTransport.prototype;
+  const lost = vi.spyOn(SyncTransport.prototype, "createInvite");
+  lost.mockImplementationOnce(async function (this: SyncTransport, ...invite) {
+    await createInvite.apply(this, invite);
+    throw new SyncApiError(502, "out of order");
+  });
+  await expect(ada.page.sharedWorkspaceInvite(trip, ben.email)).rejects.toThrow("out of order");
+  lost.mockRestore();
+  const [invite] = await ben.page.sharedWorkspaceInvites();
+  await ben.page.sharedWorkspaceAccept(invite!.id);
+  await settle(ada);
+  expect(await ada.page.sharedWorkspaceInvited(trip)).toEqual([]);
+  await ada.page.sharedWorkspaceInvite(trip, ben.email);
+  await joinWorkspace(ben, ada);
+  await settle(ada, ben);
+  expect(await allTitles(ben)).toEqual(["Route"]);
+});
+
 test("a computer from which the server hides the guest list lets nobody into a folder", async () => {
   const [ada, eve] = [await person("ada"), await person("eve")];
   const desktop = await ada.home.device("desktop");
