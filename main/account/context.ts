@@ -251,9 +251,9 @@ export abstract class AccountContext {
   }
 
   async #write(session: AccountSession): Promise<void> {
+    const known = { ...session };
     // The key of a backup is only tried, and may be given up.
-    const { vaultKeyHex: _, ...withoutKey } = session;
-    const known = this.restoring ? withoutKey : session;
+    if (this.restoring) replaceKey(known, {});
     noteKey(this.options, known);
     await this.options.credentials.set(SESSION_CREDENTIAL, JSON.stringify(known));
   }
@@ -267,12 +267,12 @@ export abstract class AccountContext {
 
   /** Adds a vault key to the session. If it can't be stored, it is removed again. */
   async storeVaultKey(session: AccountSession, key: SessionKey): Promise<void> {
-    const { vaultKeyHex, keySince, isFromElsewhere, list } = session;
-    Object.assign(session, key);
+    const before = { ...session };
+    replaceKey(session, key);
     try {
       await this.persistSession();
     } catch (error) {
-      Object.assign(session, { vaultKeyHex, keySince, isFromElsewhere, list });
+      replaceKey(session, before);
       throw error;
     }
     this.options.onKey?.();
@@ -310,4 +310,10 @@ function isSession(value: unknown): value is AccountSession {
     typeof session.tokens?.accessToken === "string" &&
     typeof session.tokens.refreshToken === "string"
   );
+}
+
+/** Also replaces what was only true of the earlier key, or the new one would inherit it. */
+export function replaceKey(session: AccountSession, key: SessionKey): void {
+  const { vaultKeyHex, keySince, isFromElsewhere, list, isKeyNew, replacesKey } = key;
+  Object.assign(session, { vaultKeyHex, keySince, isFromElsewhere, list, isKeyNew, replacesKey });
 }

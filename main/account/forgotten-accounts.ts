@@ -40,9 +40,7 @@ export class ForgottenAccounts {
     // Damaged files were set aside with the keys in them, and earlier versions left whole workspaces.
     const isAll = ids.length > 0 && this.folders().length === 0;
     const aside = isAll ? readdirSync(this.#options.profile) : [];
-    for (const name of aside.filter((one) =>
-      /\.unreadable-|^(workspaces(\.json)?|own-model)$/.test(one),
-    ))
+    for (const name of aside.filter((one) => /\.unreadable-|^workspaces(\.json|$)/.test(one)))
       rmSync(join(this.#options.profile, name), { recursive: true, force: true });
     // The server may have given an account several ids, so its key is also under others.
     if (isAll) {

@@ -29,9 +29,10 @@ import {
 import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapshots.ts";
 import type { Account } from "./account.ts";
+import { replaceKey } from "./context.ts";
 import type { RunningEngine } from "./engines.ts";
 import { askBeforeRestoring, askBeforeTakingOver, isOtherAddress } from "./key-change.ts";
-import { backfillSharingKey, publishedKeyOf, tryKey, withdrawKeyRequest } from "./vault.ts";
+import { backfillSharingKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
@@ -236,7 +237,13 @@ export class Snapshots {
     const isKeyNew = content.vaultKey === undefined;
     // The server could name a stolen key as the account's. Only one that replaces another counts as new.
     const keySince = isKeyNew || isOtherKey ? account.now() : (content.keySince ?? 0);
-    const giveKeyUp = tryKey(session, { vaultKeyHex, keySince, isFromElsewhere: true }, isKeyNew);
+    replaceKey(session, {
+      vaultKeyHex,
+      keySince,
+      isFromElsewhere: true,
+      isKeyNew: isKeyNew || undefined,
+      replacesKey: true,
+    });
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
     account.restoring = "list";
@@ -260,7 +267,7 @@ export class Snapshots {
       await account.rounds.syncAll();
       return installed;
     } catch (error) {
-      giveKeyUp();
+      replaceKey(session, {});
       if (account.session === session) {
         account.stopSyncing();
         // The key may have been stored in the meantime, together with new tokens.

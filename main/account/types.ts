@@ -111,9 +111,10 @@ export interface AccountSession {
   deletionScheduledAt?: string | null;
 }
 
+/** The account's key with all that is only true of this key. */
 export type SessionKey = Pick<
   AccountSession,
-  "vaultKeyHex" | "keySince" | "isFromElsewhere" | "list"
+  "vaultKeyHex" | "keySince" | "isFromElsewhere" | "list" | "isKeyNew" | "replacesKey"
 >;
 
 export interface SessionIdentity {

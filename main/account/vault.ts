@@ -18,7 +18,7 @@ import {
   readKeptVaultKeys,
   writerOf,
 } from "./kept-keys.ts";
-import type { AccountSession, SessionKey } from "./types.ts";
+import type { SessionKey } from "./types.ts";
 
 /** Whether the key was made on this device. Then no log contains anything older with it. */
 export function isKeyNew({ session }: AccountContext): boolean {
@@ -71,24 +71,9 @@ export async function isSharing(transport: SyncTransport): Promise<boolean> {
 export async function setupNewVault(account: AccountContext): Promise<void> {
   const session = account.requireSession();
   if (session.vaultKeyHex) throw new Error("vault already set up on this device");
-  session.isKeyNew = true;
-  session.replacesKey = true;
   const vaultKeyHex = toHex(generateVaultKey());
-  await account.storeVaultKey(session, { vaultKeyHex, keySince: account.now() });
-}
-
-/** The key is stored only when its backup is installed. Returns the function that removes it. */
-export function tryKey(session: AccountSession, key: SessionKey, isNew: boolean): () => void {
-  Object.assign(session, key);
-  if (isNew) session.isKeyNew = true;
-  session.replacesKey = true;
-  return () => {
-    delete session.vaultKeyHex;
-    delete session.keySince;
-    delete session.isFromElsewhere;
-    delete session.isKeyNew;
-    delete session.replacesKey;
-  };
+  const key = { vaultKeyHex, keySince: account.now(), isKeyNew: true, replacesKey: true } as const;
+  await account.storeVaultKey(session, key);
 }
 
 export async function storeReceivedKey(account: AccountContext, key: SessionKey): Promise<void> {
@@ -96,8 +81,6 @@ export async function storeReceivedKey(account: AccountContext, key: SessionKey)
   const isOther = session.vaultKeyHex !== undefined;
   // The account's logs and backups still contain data that was encrypted with the old key.
   if (isOther) await keepVaultKeys(account.options.credentials, session);
-  delete session.isKeyNew;
-  delete session.replacesKey;
   await account.storeVaultKey(session, key);
   if (!isOther) return;
   // Engines that are running would still encrypt with the old key.

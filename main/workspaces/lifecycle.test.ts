@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type { AccountStatus } from "../../shared/account.ts";
@@ -283,25 +283,29 @@ test("a workspace that opens first from the lock screen begins with the settings
   workspaces.settings!.update({ maxSteps: 12 });
   await workspaces.end();
   rmSync(folder, { recursive: true });
-  await keyStore.delete(`workspace.ann.settings.${basename(folder)}`);
   workspaces = await start();
   expect(workspaces.state().locked).toBe(true);
   await workspaces.switch(idOf(workspaces, "Work"));
   expect(workspaces.settings!.get().maxSteps).toBe(12);
 });
 
-test("if the keychain was reset, the account server doesn't answer where it was kept out", async () => {
-  let workspaces = await start();
-  workspaces.settings!.update({ modelProvider: "local" });
-  await workspaces.end();
-  keyStore.entries.clear();
-  signedInAs = "bob";
-  workspaces = await start();
-  expect(workspaces.settings!.get()).toMatchObject({
-    modelProvider: "local",
-    webSearch: { provider: "duckduckgo" },
-  });
-});
+test.each(["is as before", "was reset"])(
+  "what comes from elsewhere begins without the account server if that was kept out of any workspace, and the keychain %s",
+  async (keychain) => {
+    let workspaces = await start();
+    workspaces.settings!.update({ modelProvider: "local" });
+    await workspaces.create({ name: "Shared" });
+    workspaces.settings!.update({ modelProvider: "server" });
+    await workspaces.end();
+    if (keychain === "was reset") keyStore.entries.clear();
+    signedInAs = "bob";
+    workspaces = await start();
+    expect(workspaces.settings!.get()).toMatchObject({
+      modelProvider: "local",
+      webSearch: { provider: "duckduckgo" },
+    });
+  },
+);
 
 test("the settings that were used last also count after the server has given the account another id", async () => {
   let workspaces = await start();

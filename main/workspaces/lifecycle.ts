@@ -1,7 +1,7 @@
 // Opens and closes workspaces. Only one is open at a time. Operations wait for each other, and each
 // closes the old workspace completely before it opens another or encrypts its files with another key.
 
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, globSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { placeOf } from "../../shared/account.ts";
@@ -16,7 +16,7 @@ import type {
 import { parseJson, recordOf } from "../../shared/json.ts";
 import { sameServer } from "../../shared/server-address.ts";
 import { resolveActiveServer } from "../../shared/settings-rules.ts";
-import type { ModelServer } from "../../shared/settings.ts";
+import type { ModelServer, Settings } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import { SqliteTaskStore } from "../agent/task-store.ts";
@@ -312,10 +312,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       const { lock, key } = password ? createLock(password) : {};
       const { id } = registry.create({ name, icon, lock });
       try {
-        // Who reads the chat stays as it is. Only the keys are left behind.
-        if (!copySettings) {
-          this.#settingsOf(registry.dirFor(id), key).update(await this.#lastSettings(id));
-        }
+        const folder = registry.dirFor(id);
+        // Who reads the chat stays as it is.
+        const { servers } = this.#settingsOf(folder, key).update(await this.#lastSettings());
+        if (copySettings) await this.#copyModelKeys(folder, servers);
         await this.#moveTo(id, { key });
       } catch (error) {
         // Otherwise each attempt would leave an empty workspace.
@@ -724,48 +724,49 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   /** They are kept like the keys, since a workspace with a password has encrypted settings. */
-  #rememberSettings({ id }: OpenAccount, workspaceId: string, settings: SettingsStore): void {
+  #rememberSettings({ id, registry }: OpenAccount, open: string, settings: SettingsStore): void {
     const { keyStore } = this.#options;
-    const name = settingsIdOf(id, workspaceId);
-    void reportKeyFailure(id, keyStore.set(name, JSON.stringify(settings.get())));
-    void reportKeyFailure(id, keyStore.set(LAST_SETTINGS, name));
-    const isLocal = settings.get().modelProvider === "local";
-    const server = isLocal ? undefined : resolveActiveServer(settings.get());
-    if (!sameServer(server?.url ?? "", this.#options.accountServerUrl)) {
-      writeFileAtomic(this.#ownModelFile, "");
-    }
+    void reportKeyFailure(id, keyStore.set(settingsIdOf(id), JSON.stringify(settings.get())));
+    void reportKeyFailure(id, keyStore.set(LAST_ACCOUNT, id));
+    // This mark is no secret, and is still there after the keychain was reset.
+    const mark = join(registry.dirFor(open), OWN_MODEL_FILE);
+    if (this.#letsServerAnswer(settings.get())) rmSync(mark, { force: true });
+    else writeFileAtomic(mark, "");
   }
 
-  /** It is there if the account server was ever kept out of a chat. That needs no keychain. */
-  get #ownModelFile(): string {
-    return join(this.#options.profile, OWN_MODEL_FILE);
+  #letsServerAnswer(settings: Settings): boolean {
+    const { url = "" } = resolveActiveServer(settings) ?? {};
+    return settings.modelProvider === "server" && sameServer(url, this.#options.accountServerUrl);
   }
 
-  /**
-   * Those that a workspace with this id had here, which may have come back under another key. Otherwise
-   * those that were used last, by any account: the server could give the user's account another id.
-   */
-  async #lastSettings(workspaceId: string): Promise<unknown> {
+  /** Of any account on this computer: the server could give the user's account another id. */
+  async #lastSettings(): Promise<unknown> {
     const { keyStore } = this.#options;
-    const own = settingsIdOf(this.#requireAccount().id, workspaceId);
-    for (const name of [own, await keyStore.get(LAST_SETTINGS)]) {
-      const last = name && (await keyStore.get(name));
+    for (const id of [await keyStore.get(LAST_ACCOUNT), this.#requireAccount().id]) {
+      const last = id && (await keyStore.get(settingsIdOf(id)));
       // A calendar is connected in its own workspace alone.
       if (last) return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
     }
-    return existsSync(this.#ownModelFile) ? WITHOUT_SERVER : undefined;
+    return undefined;
   }
 
   /**
-   * A workspace without settings, such as a joined one, begins with earlier ones. With the defaults, the
-   * account server would read a chat that it was kept out of.
+   * A workspace that comes from elsewhere begins with the settings that were used last. If these let the
+   * account server answer, but those of any other workspace here don't, the user has to choose first:
+   * this may be the workspace from which they have kept it out.
    */
-  async #takeSettingsAlong(id: string, settings: SettingsStore, folder: string): Promise<void> {
+  async #takeSettingsAlong(settings: SettingsStore, folder: string): Promise<void> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
+    const last = await this.#lastSettings();
+    if (last) settings.update(last);
+    const marks = join("accounts", "*", "workspaces", "*", OWN_MODEL_FILE);
+    const isKeptOut = globSync(marks, { cwd: this.#options.profile }).length > 0;
+    if (isKeptOut && this.#letsServerAnswer(settings.get())) settings.update(WITHOUT_SERVER);
+    await this.#copyModelKeys(folder, settings.get().servers);
+  }
+
+  async #copyModelKeys(folder: string, servers: ModelServer[]): Promise<void> {
     const { registry } = this.#requireAccount();
-    const last = await this.#lastSettings(id);
-    if (!last) return;
-    const { servers } = settings.update(last);
     try {
       await this.#options.copyModelKeys(registry.dirFor(registry.getActiveId()), folder, servers);
     } catch (error) {
@@ -814,7 +815,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     }
 
     const settings = this.#settingsOf(dataDir, key);
-    await this.#takeSettingsAlong(id, settings, dataDir);
+    await this.#takeSettingsAlong(settings, dataDir);
     const pendingDb = () => registry.pendingDb(id);
     const backend = await this.#options.createBackend({
       id,
@@ -872,12 +873,11 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
   });
 }
 
-const settingsIdOf = (accountId: string, id: string) => `workspace.${accountId}.settings.${id}`;
-/** Names the settings that were used last on this computer. */
-const LAST_SETTINGS = "workspace.last-settings";
+const settingsIdOf = (accountId: string) => `workspace.${accountId}.settings`;
+/** Names the account that was open last on this computer. */
+const LAST_ACCOUNT = "workspace.last-account";
+/** Lies in the folder of each workspace where the account server doesn't answer the chat. */
 const OWN_MODEL_FILE = "own-model";
-
-/** For when the keychain was reset, and nobody knows any more which model was chosen. */
 const WITHOUT_SERVER = { modelProvider: "local", webSearch: { provider: "duckduckgo" } };
 
 /** A restore that was cancelled leaves an empty folder, which doesn't count. */
