@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { KeyStore } from "../connections/credential-store.ts";
-import { claimNotesHere, keyToStore } from "./kept-keys.ts";
+import { claimNotesHere, keyToStore, noteKey } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kept-keys-"));
@@ -116,16 +116,31 @@ test.each([
   { name: "a newer key", own: "own", keySince: 6 },
   { name: "no older key", own: "own", keySince: 4, refusal: "no newer key" },
   { name: "no key that it has", own: "sent", keySince: 6, refusal: "no newer key" },
-  { name: "any key if its own is from the future", own: "own", keySince: 4, since: 1e15 },
+  {
+    name: "any key if its own is from the future, if its user says so",
+    own: "own",
+    keySince: 4,
+    since: 1e15,
+    refusal: "Nothing",
+  },
   {
     name: "no earlier key than was left on it, if its user says so",
     keySince: 4,
     refusal: "Nothing",
   },
-])("a computer takes $name", async ({ own, keySince, since = 5, refusal }) => {
-  const newestKeyFile = join(folder, "newest-key.json");
-  writeFileSync(newestKeyFile, JSON.stringify({ hash: "another", since }));
-  const options = { newestKeyFile, confirm: async () => false };
+  {
+    name: "no key that it had before, if its user says so, even if that seems to be new",
+    own: "own",
+    keySince: 6,
+    earlier: "sent",
+    refusal: "Nothing",
+  },
+])("a computer takes $name", async ({ own, keySince, since = 5, earlier = "own", refusal }) => {
+  const keysFile = join(folder, "keys.json");
+  rmSync(keysFile, { force: true });
+  const options = { keysFile, confirm: async () => false };
+  noteKey(options, { vaultKeyHex: earlier, keySince: 1 });
+  noteKey(options, { vaultKeyHex: "another", keySince: since });
   const received = { v: 1 as const, vaultKeyHex: "sent", keySince };
   const taking = keyToStore(options, { vaultKeyHex: own, keySince: since }, received);
   if (refusal) await expect(taking).rejects.toThrow(refusal);

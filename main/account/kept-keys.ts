@@ -9,6 +9,7 @@ import { DAY_MS } from "../../shared/time.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import { readIfThere, writeFileAtomic } from "../lib/files.ts";
+import { textsOf } from "../tools/arguments.ts";
 import type { KeyList } from "../sync/copies/backup-records.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
@@ -26,7 +27,7 @@ export const EARLIER_KEY: ActionRequest = {
   isLoss: true,
 };
 
-type NewestKeyOptions = Pick<AccountManagerOptions, "newestKeyFile" | "confirm">;
+type NewestKeyOptions = Pick<AccountManagerOptions, "keysFile" | "confirm">;
 
 interface KnownKeys extends KeyList {
   /** The address that has signed in here. After a link, there is none. */
@@ -109,27 +110,37 @@ export async function mayUseKey(
 }
 
 /**
- * Notes the newest key that this device has ever had. It belongs to no account, since the server chooses the
- * ids of these, and stays when the keychain is reset or the key is forgotten: it is a hash, and opens nothing.
+ * Notes all keys that this device has ever had, the newest last. They belong to no account, since the server
+ * chooses the ids of these, and stay when the keychain is reset or a key is forgotten: hashes open nothing.
  */
 export function noteKey(
   options: NewestKeyOptions,
-  { vaultKeyHex, keySince = 0 }: AccountSession,
+  { vaultKeyHex, keySince = 0 }: SessionKey,
 ): void {
-  const { newestKeyFile } = options;
-  if (!newestKeyFile || !vaultKeyHex || newestKey(options).since >= keySince) return;
-  writeFileAtomic(newestKeyFile, JSON.stringify({ hash: hashOf(vaultKeyHex), since: keySince }));
+  const { keysFile } = options;
+  if (!keysFile || !vaultKeyHex) return;
+  const { hashes, since } = knownKeys(options);
+  if ((pastTime(since) ?? 0) >= keySince) return;
+  const hash = hashOf(vaultKeyHex);
+  const others = hashes.filter((one) => one !== hash);
+  writeFileAtomic(keysFile, JSON.stringify({ hashes: [...others, hash], since: keySince }));
 }
 
+/**
+ * A clock that was wrong changes nothing in the order of the keys that were here. If the last one has a time
+ * that is still to come, any other may be earlier.
+ */
 export function hasNewerKey(options: NewestKeyOptions, key: string, since = 0): boolean {
-  const newest = newestKey(options);
-  return newest.hash !== hashOf(key) && newest.since > since;
+  const known = knownKeys(options);
+  const hash = hashOf(key);
+  if (known.hashes.includes(hash)) return known.hashes.at(-1) !== hash;
+  return known.since > since;
 }
 
-function newestKey({ newestKeyFile }: NewestKeyOptions) {
-  const text = newestKeyFile && readIfThere(newestKeyFile)?.toString("utf8");
-  const { hash, since } = recordOf(parseJson(text || ""));
-  return { hash, since: pastTime(since) ?? 0 };
+function knownKeys({ keysFile }: NewestKeyOptions) {
+  const text = keysFile && readIfThere(keysFile)?.toString("utf8");
+  const { hashes, since } = recordOf(parseJson(text || ""));
+  return { hashes: textsOf(hashes) ?? [], since: typeof since === "number" ? since : 0 };
 }
 
 const hashOf = (key: string) => createHash("sha256").update(key).digest("hex");

@@ -21,7 +21,7 @@ const SHARING_ENDS =
 
 const RESTORE: ActionRequest = {
   title: "Restore this backup?",
-  text: `Your account’s key is not in this backup. If another computer of yours still has it, or a newer backup with a passphrase, press “Cancel” and use that: you then keep everything that is shared.\n\nIf you restore this one, your account gets another key. ${SHARING_ENDS}`,
+  text: `Your account’s key is not in this backup. If another computer of yours still has it, or a newer backup with a passphrase, press “Cancel” and use that: you then keep everything that is shared.\n\nIf you restore this one, your account gets another key. If a computer that you have removed has that key, too, it can then read what you write. ${SHARING_ENDS}`,
   action: "Restore anyway",
   isLoss: true,
 };

@@ -25,7 +25,7 @@ export interface AccountManagerOptions {
   /** Contains the install id, which a sign-out doesn't delete. By default, `credentials`. */
   installCredentials?: CredentialStore;
   /** A plain file that stays after "forget key" (`noteKey` in kept-keys.ts). */
-  newestKeyFile?: string;
+  keysFile?: string;
   /** With null, there is no connection for the server's notices. */
   syncIntervalMs?: number | null;
   /** Called after each change. Resolves when the workspace is open or waits for a password. */

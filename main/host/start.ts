@@ -138,7 +138,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
     installCredentials: deviceCredentials,
-    newestKeyFile: join(profile, "newest-key.json"),
+    keysFile: join(profile, "keys-here.json"),
     forgotten,
     ownerOf: (accountId) => ownerOf(join(profile, "accounts", accountId)),
     wasOpenHere: (accountId) => wasOpenHere(join(profile, "accounts", accountId)),

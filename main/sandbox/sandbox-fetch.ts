@@ -1,7 +1,9 @@
 // Network access for scripts. Redirects aren't followed, because their target may not be granted. A
-// host name may only lead to this computer or the local network if the grant has exactly this name.
+// host name may only lead to this computer or the local network if the grant has exactly this name, and
+// nobody outside can say where it leads.
 
 import { isUtf8 } from "node:buffer";
+import { hasPublicName } from "../../shared/server-address.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { decodePage } from "../lib/html.ts";
 import { createPublicRequest } from "../lib/public-fetch.ts";
@@ -35,7 +37,7 @@ const requestNamed = createPublicRequest({ isRefused: () => false });
 export const nodeFetch: SandboxFetch = async (wanted) => {
   const { url: address, method, headers = {}, body, isNamed } = wanted;
   const url = new URL(address);
-  const request = isNamed ? requestNamed : requestPublic;
+  const request = isNamed && !hasPublicName(url.hostname) ? requestNamed : requestPublic;
   const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS);
   const response = await request(url, { method, headers, body, signal });
   const bytes = await response.arrayBuffer();

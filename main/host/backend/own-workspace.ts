@@ -29,7 +29,8 @@ export function keepToWorkspace(
     const execute = tool.execute.bind(tool);
     tool.execute = async (input, context) => {
       const space = filledText(recordOf(input).space);
-      if (space) check(space);
+      // A script in a shared workspace could guess the names of the others.
+      if (space && context?.inChat) check(space);
       return execute(input, context);
     };
   }

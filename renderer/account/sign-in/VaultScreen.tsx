@@ -149,7 +149,8 @@ function KeyRequest({ gate }: VaultScreenProps) {
           <AuthText>{ask.message}</AuthText>
           {status?.email && (
             <AuthText>
-              You are signed in as <b>{status.email}</b>.
+              {/* The other computer may still ask for a code, and the server could have written one. */}
+              You are signed in as <b>{status.email.replaceAll(/\d/g, "·")}</b>.
             </AuthText>
           )}
           {status?.sessionEnded ? (
