@@ -4,7 +4,12 @@
 import type { ModelInfo, ModelPricing } from "./agent.ts";
 import type { CalendarHome } from "./calendar.ts";
 import { isChimeId } from "./chimes.ts";
-import { hasPublicName, isRetiredServerUrl, VELMORA_SERVER_URL } from "./server-address.ts";
+import {
+  hasPublicName,
+  isRetiredServerUrl,
+  sameServer,
+  VELMORA_SERVER_URL,
+} from "./server-address.ts";
 import {
   CONTEXT_MODES,
   MODEL_PROVIDERS,
@@ -86,6 +91,11 @@ function sanitizeWebSearch(value: unknown): Settings["webSearch"] | undefined {
 export function resolveActiveServer(settings: Settings): ModelServer | undefined {
   const { servers, activeModel } = settings;
   return servers.find((server) => server.id === activeModel.serverId) ?? servers.at(-1);
+}
+
+export function isAnsweredBy(accountServerUrl: string, settings: Settings): boolean {
+  const { url = "" } = resolveActiveServer(settings) ?? {};
+  return settings.modelProvider === "server" && sameServer(url, accountServerUrl);
 }
 
 const NO_CHAT =

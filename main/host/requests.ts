@@ -4,6 +4,9 @@
 import { readWebPicture } from "./web-picture.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
 import type { SignOutOutcome } from "../../shared/account.ts";
+import type { ActionRequest } from "../../shared/grants.ts";
+import type { Settings } from "../../shared/settings.ts";
+import { isAnsweredBy } from "../../shared/settings-rules.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
 import type { GoogleSignIn } from "../connections/google-identity.ts";
@@ -14,6 +17,7 @@ import type { DesktopBackend } from "./backend/backend.ts";
 import { catalogueHere } from "./backend/connection-catalogue.ts";
 import { BackupFiles } from "./backup-files.ts";
 import { computerName } from "./computer-name.ts";
+import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { Updater } from "./updater.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 import type { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
@@ -30,6 +34,7 @@ interface RequestTargets {
   previewChime(id: string): void;
   accountChanged(): void;
   answerQuestion(id: string, approved: boolean): void;
+  confirm(question: ActionRequest): Promise<boolean>;
 }
 
 /** The two about the appearance are answered in appearance.ts. */
@@ -41,6 +46,12 @@ type Handlers = {
 
 const NO_GOOGLE =
   "Google sign-in isn't configured in this build, and it is the only way in. Set it up from another device instead.";
+
+const LET_SERVER_ANSWER: ActionRequest = {
+  title: "Let the account server answer?",
+  text: "The server of your account then reads this chat, and what the assistant reads for it in this workspace. Until now, it was kept out here.",
+  action: "Let it answer",
+};
 
 const CLOSED = "This workspace isn’t open any more, so nothing was changed.";
 
@@ -106,7 +117,15 @@ function handlersFor(
   };
   return {
     settingsGet: () => settings().get(),
-    settingsUpdate: (patch) => settings().update(patch),
+    async settingsUpdate(patch) {
+      const store = settings();
+      const before = store.get();
+      const isServers = (one: Settings) => isAnsweredBy(ACCOUNT_SERVER_URL, one);
+      // One letter or arrow key is enough to choose another entry in a list.
+      const isNews = !isServers(before) && isServers({ ...before, ...patch });
+      if (isNews && !(await targets.confirm(LET_SERVER_ANSWER))) return store.get();
+      return store.update(patch);
+    },
     chimePreview: (id) => targets.previewChime(id),
 
     modelsList: () => backend().chat.modelsList(),

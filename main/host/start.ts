@@ -220,6 +220,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     updater,
     previewChime: (id) => void chimes.previewChime(id),
     accountChanged,
+    confirm: (question) => accountQuestions.ask(question),
     answerQuestion(id, approved) {
       for (const waiting of questions()) waiting.respond(id, approved);
     },

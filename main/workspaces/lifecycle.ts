@@ -14,9 +14,8 @@ import type {
   WorkspaceState,
 } from "../../shared/workspaces.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
-import { sameServer } from "../../shared/server-address.ts";
-import { resolveActiveServer } from "../../shared/settings-rules.ts";
-import type { ModelServer, Settings } from "../../shared/settings.ts";
+import { isAnsweredBy } from "../../shared/settings-rules.ts";
+import type { ModelServer } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import { SqliteTaskStore } from "../agent/task-store.ts";
@@ -730,13 +729,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     void reportKeyFailure(id, keyStore.set(LAST_ACCOUNT, id));
     // This mark is no secret, and is still there after the keychain was reset.
     const mark = join(registry.dirFor(open), OWN_MODEL_FILE);
-    if (this.#letsServerAnswer(settings.get())) rmSync(mark, { force: true });
+    if (this.#letsServerAnswer(settings)) rmSync(mark, { force: true });
     else writeFileAtomic(mark, "");
   }
 
-  #letsServerAnswer(settings: Settings): boolean {
-    const { url = "" } = resolveActiveServer(settings) ?? {};
-    return settings.modelProvider === "server" && sameServer(url, this.#options.accountServerUrl);
+  #letsServerAnswer(settings: SettingsStore): boolean {
+    return isAnsweredBy(this.#options.accountServerUrl, settings.get());
   }
 
   /** Of any account on this computer: the server could give the user's account another id. */
@@ -761,7 +759,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (last) settings.update(last);
     const marks = join("accounts", "*", "workspaces", "*", OWN_MODEL_FILE);
     const isKeptOut = globSync(marks, { cwd: this.#options.profile }).length > 0;
-    if (isKeptOut && this.#letsServerAnswer(settings.get())) settings.update(WITHOUT_SERVER);
+    if (isKeptOut && this.#letsServerAnswer(settings)) settings.update(WITHOUT_SERVER);
     await this.#copyModelKeys(folder, settings.get().servers);
   }
 

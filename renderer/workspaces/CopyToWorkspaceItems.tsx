@@ -58,7 +58,6 @@ export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps
       return <Line text={step.text} />;
     case "choosing": {
       const { others, ready } = step;
-      const first = others.find(({ id }) => ready.includes(id));
       return (
         <>
           <Line text={`Copy “${title}” to…`} />
@@ -67,7 +66,6 @@ export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps
               key={workspace.id}
               workspace={workspace}
               isReady={ready.includes(workspace.id)}
-              autoFocus={workspace === first}
               onChoose={() => void copyTo(workspace)}
             />
           ))}
@@ -86,11 +84,10 @@ function andItems(count: number): string {
 interface TargetProps {
   workspace: PublicWorkspace;
   isReady: boolean;
-  autoFocus: boolean;
   onChoose: () => void;
 }
 
-function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
+function Target({ workspace, isReady, onChoose }: TargetProps) {
   const { icon, name, encrypted } = workspace;
   const isShared = isWorkspaceShared(workspace);
   // Without that tick, it locks again as soon as the user comes back here.
@@ -100,13 +97,7 @@ function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
   const hint = isReady ? (isShared ? "shared" : undefined) : obstacle;
   const title = isReady && isShared ? "Shared — everyone in it will see the copy" : undefined;
   return (
-    <MenuItem
-      keepOpen
-      autoFocus={autoFocus}
-      disabled={!isReady}
-      title={isReady ? title : obstacle}
-      onClick={onChoose}
-    >
+    <MenuItem keepOpen disabled={!isReady} title={isReady ? title : obstacle} onClick={onChoose}>
       <span>
         {icon} {name}
         {hint && <span className="dim"> · {hint}</span>}
@@ -115,7 +106,10 @@ function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
   );
 }
 
-/** Takes over the focus from the clicked entry. So the arrow keys work, and it is read aloud. */
+/**
+ * Takes over the focus from the clicked entry. So the arrow keys work, and it is read aloud. If a workspace
+ * had the focus, a second Enter would copy, and everybody in there would see it.
+ */
 function Line({ text }: { text: string }) {
   const line = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -158,6 +158,7 @@ test("a copy goes only where this device can write, and says what came along", a
   expect(page.text()).toBe(
     "Copy “Recipes” to…🌱 Diary · Locked — unlock it with “Remember on this device”🌱 Choir · shared",
   );
+  expect(document.activeElement!.textContent).toBe("Copy “Recipes” to…");
   await page.click("🌱 Choir · shared");
   expect(page.text()).toBe("✓ Copied “Recipes” and the 2 items in it to Choir.");
 });
