@@ -228,19 +228,14 @@ export class ChatRuns {
       return { ...known, models, lastError };
     });
     settings.update({ servers });
-    // The account server reads nothing unless it is chosen.
-    if (fetched?.length && !isAccountServer(server.url)) await this.#useWhereNoneAnswers(serverId);
+    const active = resolveActiveServer(settings.get());
+    // Whoever adds a server of their own wants it to answer, whatever the account server offers.
+    const isNew = server.models.length === 0 && !isAccountServer(server.url);
+    const isWanted = active?.models.length === 0 || isAccountServer(active?.url ?? "");
+    if (isNew && fetched?.length && isWanted) {
+      settings.update({ activeModel: { serverId, modelId: "" } });
+    }
     return settings.get();
-  }
-
-  /** Uses the new server if the present one has no models, as for somebody's first server. */
-  async #useWhereNoneAnswers(serverId: string): Promise<void> {
-    const { settings, logins } = this.#options;
-    const chosen = resolveActiveServer(settings.get());
-    if (!chosen || chosen.id === serverId) return;
-    const offered = await listServerModels(chosen, logins).catch(() => chosen.models);
-    if (offered.length > 0 || resolveActiveServer(settings.get())?.id !== chosen.id) return;
-    settings.update({ activeModel: { serverId, modelId: "" } });
   }
 
   /** The key is only used for this server's address. An empty one deletes it. */
