@@ -754,6 +754,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
    * this may be the workspace from which they have kept it out.
    */
   async #takeSettingsAlong(settings: SettingsStore, folder: string): Promise<void> {
+    // This sets a damaged file aside.
+    settings.get();
     if (existsSync(join(folder, SETTINGS_FILE))) return;
     const last = await this.#lastSettings();
     if (last) settings.update(last);
