@@ -11,6 +11,6 @@ for (const { address, server } of cases) {
   test(`${address} ${server ? "is where one signs in as well" : "brings its own sign-in"}`, () => {
     const settings = localClientSettings(address);
     expect(settings?.ASSISTANT_SERVER_URL).toBe(server);
-    expect(settings?.GOOGLE_IDENTITY_AUTH_URL).toBe(server && `${server}/o/oauth2/v2/auth`);
+    expect(settings?.ASSISTANT_ASKS_ADDRESS).toBe(server && "1");
   });
 }

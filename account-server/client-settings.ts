@@ -1,16 +1,7 @@
-// The environment variables that point the application at this server and its consent page.
-
-import { CONSENT_PATH, LOCAL_CLIENT_SECRET, TOKEN_PATH } from "./consent.ts";
-import { LOCAL_CLIENT_ID } from "./identity.ts";
+// The environment variables that point the application at this server.
 
 export function clientSettings(url: string): Record<string, string> {
-  return {
-    ASSISTANT_SERVER_URL: url,
-    GOOGLE_OAUTH_CLIENT_ID: LOCAL_CLIENT_ID,
-    GOOGLE_OAUTH_CLIENT_SECRET: LOCAL_CLIENT_SECRET,
-    GOOGLE_IDENTITY_AUTH_URL: url + CONSENT_PATH,
-    GOOGLE_IDENTITY_TOKEN_URL: url + TOKEN_PATH,
-  };
+  return { ASSISTANT_SERVER_URL: url, ASSISTANT_ASKS_ADDRESS: "1" };
 }
 
 /** The same for an address that the user has typed. Undefined if it leads to another computer. */

@@ -1,5 +1,5 @@
 // Checks who signs in: an identity provider has signed an ID token that says so. Without settings,
-// this server is its own provider, with the consent page in `consent.ts`.
+// this server is its own provider (`addresses.ts`).
 
 import {
   createHash,

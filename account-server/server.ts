@@ -8,10 +8,10 @@ import { join } from "node:path";
 import { isRecord, parseJson } from "../shared/json.ts";
 import { accountPages } from "./account-page.ts";
 import { accountRoutes, eraseDueAccounts } from "./accounts.ts";
+import { addressRoutes } from "./addresses.ts";
 import { backupRoutes } from "./backups.ts";
 import { changeLogRoutes, pruneLog } from "./change-log.ts";
 import { collectionRoutes } from "./collections.ts";
-import { consentPages } from "./consent.ts";
 import { callerOf, deviceRoutes, dropSilentDevices } from "./devices.ts";
 import { localProvider, outsideProvider, type OutsideProvider } from "./identity.ts";
 import { inviteRoutes } from "./invites.ts";
@@ -42,9 +42,9 @@ export interface AccountServerOptions extends ModelOptions {
   accessTtlMs?: number;
   /** Days until a deletion takes effect; 0 deletes at once. */
   deletionDays?: number;
-  /** The consent page signs this address in without asking. */
+  /** The address of whoever signs in without naming one. */
   autoSignInAs?: string;
-  /** An outside provider of identities, in place of this server's own consent page. */
+  /** An outside provider of identities. Without one, this server believes every address. */
   provider?: OutsideProvider;
   /** For tests: decides whether a request fails. `line` is its method and path. */
   fault?: (line: string, device?: string) => Fault | undefined;
@@ -102,6 +102,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       context,
       provider ? outsideProvider(provider) : localProvider(store.signingKey, url),
     ),
+    ...(provider ? [] : addressRoutes(context, options.autoSignInAs)),
     ...deviceRoutes(context),
     ...pairingRoutes(context),
     ...vaultRequestRoutes(context),
@@ -113,10 +114,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     ...backupRoutes(context),
     ...routesNotOffered(context),
   ].map((route) => ({ route, pattern: patternOf(route.path) }));
-  const pages: Page[] = [
-    ...(provider ? [] : consentPages(context, options.autoSignInAs)),
-    ...accountPages(context, provider !== undefined, commit),
-  ];
+  const pages: Page[] = accountPages(context, provider !== undefined, commit);
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const [path = "/", search] = (request.url ?? "/").split("?");

@@ -108,11 +108,15 @@ export interface BridgeCalls {
   pluginUninstall(id: string): PluginRow[];
   accountStatus(): AccountStatus;
   accountRefresh(): AccountStatus;
-  accountSignInWithGoogle(params: { deviceName: string }): { accountId: string };
+  accountSignInWithGoogle(params: { deviceName: string; email?: string }): {
+    accountId: string;
+  };
   /** Ends an attempt to sign in or to join that nobody waits for any more. */
   accountGiveUp(): void;
   accountDeviceName(): string;
   accountGoogleAvailable(): boolean;
+  /** Whether the account server believes every address, so that this window asks for it. */
+  accountAsksAddress(): boolean;
   accountSetupVault(): void;
   /** Makes this device's key the key of the account. Whatever was shared under another key ends. */
   accountUseThisKey(): void;
@@ -337,6 +341,7 @@ export const IPC_CHANNELS = {
   accountGiveUp: "account:give-up",
   accountDeviceName: "account:device-name",
   accountGoogleAvailable: "account:google-available",
+  accountAsksAddress: "account:asks-address",
   accountSetupVault: "account:setup-vault",
   accountUseThisKey: "account:use-this-key",
   accountHasVaultElsewhere: "account:has-vault-elsewhere",

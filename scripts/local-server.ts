@@ -46,7 +46,7 @@ function startOn(
       ...environment,
       ACCOUNT_SERVER_PORT: port,
       ACCOUNT_SERVER_DATA: dataDir,
-      // With it, the server's sign-in page could get into a connected calendar.
+      // With it, a page of the server could get into a connected calendar.
       GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: undefined,
     },
     // It is normal that the port is in use, so only other errors are printed.

@@ -26,7 +26,7 @@ const answers = [
     name: "a refusal",
     status: 400,
     body: { error: "invalid_grant" },
-    error: "Google token exchange failed (400): invalid_grant",
+    error: 'Google token exchange failed (400): {"error":"invalid_grant"}',
   },
 ];
 for (const { name, status = 200, body, grant, error } of answers) {

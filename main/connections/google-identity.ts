@@ -12,45 +12,31 @@ interface IdentityGrant {
   email?: string;
 }
 
-export type GoogleSignIn = () => Promise<IdentityGrant>;
-
-interface GoogleIdentityOptions {
-  host: ConsentHost;
-  /** The address of another provider with the same protocol, such as the local account server. */
-  authUrl?: string;
-  tokenUrl?: string;
-}
+/** Returns the ID token. An account server without an outside provider needs the address. */
+export type SignInAtProvider = (email?: string) => Promise<string>;
 
 type IdentityClient = GoogleClient & { redirectUri: string };
 
 export function createGoogleIdentitySignIn(
   clientId: string,
   clientSecret: string,
-  { host, authUrl, tokenUrl }: GoogleIdentityOptions,
-): GoogleSignIn {
+  host: ConsentHost,
+): SignInAtProvider {
   return () =>
     authorizeViaLoopback(
       {
         title: "Sign in with Google",
-        authUrl: (redirectUri, state) =>
-          buildIdentityAuthUrl(clientId, redirectUri, state, authUrl),
-        exchange(code, redirectUri) {
-          // Google's own codes begin like this. One could open a calendar, so nobody else may get it.
-          if (tokenUrl && code.startsWith("4/"))
-            throw new Error("This isn’t from the sign-in page.");
-          return exchangeCodeForIdentity(code, { clientId, clientSecret, redirectUri }, tokenUrl);
+        authUrl: (redirectUri, state) => buildIdentityAuthUrl(clientId, redirectUri, state),
+        async exchange(code, redirectUri) {
+          const client = { clientId, clientSecret, redirectUri };
+          return (await exchangeCodeForIdentity(code, client)).idToken;
         },
       },
       { host },
     );
 }
 
-export function buildIdentityAuthUrl(
-  clientId: string,
-  redirectUri: string,
-  state: string,
-  authUrl?: string,
-): string {
+export function buildIdentityAuthUrl(clientId: string, redirectUri: string, state: string): string {
   const query = {
     client_id: clientId,
     redirect_uri: redirectUri,
@@ -58,7 +44,7 @@ export function buildIdentityAuthUrl(
     prompt: "select_account",
     state,
   };
-  return googleConsentUrl(query, authUrl);
+  return googleConsentUrl(query);
 }
 
 export async function exchangeCodeForIdentity(

@@ -6,16 +6,6 @@ import { parseJson, recordOf } from "../../shared/json.ts";
 const GOOGLE_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
 const GOOGLE_TOKEN_URL = "https://oauth2.googleapis.com/token";
 
-const ERRORS = [
-  "access_denied",
-  "invalid_client",
-  "invalid_grant",
-  "invalid_request",
-  "invalid_scope",
-  "server_error",
-  "temporarily_unavailable",
-  "unauthorized_client",
-];
 const TOKEN_TIMEOUT_MS = 20_000;
 
 export interface GoogleClient {
@@ -42,18 +32,9 @@ export async function exchangeGoogleCode(
 ): Promise<Record<string, unknown>> {
   const grant = { grant_type: "authorization_code", code, redirect_uri: redirectUri };
   const answer = await requestGoogleTokens(client, grant, options);
-  const body = recordOf(parseJson(await answer.text()));
-  const failure = `Google token exchange failed (${answer.status}): ${errorCode(body.error)}`;
-  if (!answer.ok) throw new Error(failure);
-  return body;
-}
-
-/**
- * The provider can be an account server. In a text of its own, it could name a code, which would then stand on
- * a new computer where people look for the one that they have to type.
- */
-export function errorCode(error: unknown): string {
-  return ERRORS.find((known) => known === error) ?? "unknown error";
+  const body = await answer.text();
+  if (!answer.ok) throw new Error(`Google token exchange failed (${answer.status}): ${body}`);
+  return recordOf(parseJson(body));
 }
 
 export function requestGoogleTokens(

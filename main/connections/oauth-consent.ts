@@ -5,7 +5,6 @@ import { CONSENT_CANCELLED, type PendingConsent } from "../../shared/account.ts"
 import { Listeners } from "../../shared/listeners.ts";
 import { errorText } from "../lib/errors.ts";
 import type { DesktopShell } from "../shell/types.ts";
-import { errorCode } from "./google-token.ts";
 import { CONSENT_PAGES, type LandingPage } from "./landing-page.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
 
@@ -97,7 +96,7 @@ export function authorizeViaLoopback<Result>(
     const declined = error === "access_denied";
     show(declined ? CONSENT_PAGES.declined : CONSENT_PAGES.failed);
     host.returnToApp();
-    fail(new Error(declined ? CONSENT_CANCELLED : `Google sign-in failed: ${errorCode(error)}`));
+    fail(new Error(declined ? CONSENT_CANCELLED : `Google sign-in failed: ${error}`));
   });
   void openPage();
 

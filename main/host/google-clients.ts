@@ -1,31 +1,49 @@
 // The Google features that this installation is configured for.
 
 import { join } from "node:path";
+import { normalizeEmail } from "../../shared/sharing.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import {
   createGoogleCalendarOAuth,
   type GoogleCalendarOAuth,
 } from "../connections/google-calendar-auth.ts";
-import { createGoogleIdentitySignIn, type GoogleSignIn } from "../connections/google-identity.ts";
+import {
+  createGoogleIdentitySignIn,
+  unverifiedIdTokenEmail,
+  type SignInAtProvider,
+} from "../connections/google-identity.ts";
 import {
   adoptLegacyGoogleCalendarFiles,
   findLegacyGoogleCalendarDirs,
 } from "../connections/legacy-google-calendar.ts";
 import { shellConsentHost } from "../connections/oauth-consent.ts";
 import type { DesktopShell } from "../shell/types.ts";
+import { AccountClient } from "../sync/client/account-client.ts";
+import { ACCOUNT_SERVER_URL } from "./environment.ts";
+
+/** Whether the account server believes every address, so that the user enters it in the window. */
+export function asksAddress(environment: NodeJS.ProcessEnv): boolean {
+  return Boolean(environment.ASSISTANT_ASKS_ADDRESS);
+}
 
 /** Without both values there is no Google button. */
-export function configureGoogleSignIn(
+export function configureSignIn(
   shell: DesktopShell,
   environment: NodeJS.ProcessEnv,
-): GoogleSignIn | undefined {
+): SignInAtProvider | undefined {
+  if (asksAddress(environment)) return signInWithAddress;
   const { GOOGLE_OAUTH_CLIENT_ID: id, GOOGLE_OAUTH_CLIENT_SECRET: secret } = environment;
   if (!id || !secret) return undefined;
-  return createGoogleIdentitySignIn(id, secret, {
-    host: shellConsentHost(shell),
-    authUrl: environment.GOOGLE_IDENTITY_AUTH_URL,
-    tokenUrl: environment.GOOGLE_IDENTITY_TOKEN_URL,
-  });
+  return createGoogleIdentitySignIn(id, secret, shellConsentHost(shell));
+}
+
+async function signInWithAddress(email?: string): Promise<string> {
+  const idToken = await new AccountClient(ACCOUNT_SERVER_URL).identityOf(email);
+  // The server could lead the user into the account of somebody else who has used this computer.
+  if (email && unverifiedIdTokenEmail(idToken) !== normalizeEmail(email)) {
+    throw new Error("The account server has answered for another address.");
+  }
+  return idToken;
 }
 
 export function configureGoogleCalendar(

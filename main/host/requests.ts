@@ -9,7 +9,7 @@ import type { Settings } from "../../shared/settings.ts";
 import { isAnsweredBy } from "../../shared/settings-rules.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
-import type { GoogleSignIn } from "../connections/google-identity.ts";
+import type { SignInAtProvider } from "../connections/google-identity.ts";
 import { cancelConsent, pendingConsent, reopenConsent } from "../connections/oauth-consent.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { DesktopShell } from "../shell/types.ts";
@@ -27,7 +27,9 @@ interface RequestTargets {
   /** The settings of the open workspace, or else those of the device. */
   settings: () => SettingsStore;
   account: () => AccountManager;
-  googleSignIn: GoogleSignIn | undefined;
+  signInAtProvider: SignInAtProvider | undefined;
+  /** Whether the window asks for the address, since the account server believes every one. */
+  asksAddress: boolean;
   workspaces: WorkspaceLifecycle<DesktopBackend>;
   takePendingPairLink(): string | null;
   updater: Updater;
@@ -194,17 +196,17 @@ function handlersFor(
     calendarDelete: (event) => backend().calendar.delete(event),
 
     accountStatus: () => account().status(),
-    accountSignInWithGoogle: async ({ deviceName }) => {
-      if (!targets.googleSignIn) throw new Error(NO_GOOGLE);
-      const idToken = targets.googleSignIn().then((identity) => identity.idToken);
-      return account().signInWithGoogle({ idToken, deviceName });
+    accountSignInWithGoogle: async ({ deviceName, email }) => {
+      if (!targets.signInAtProvider) throw new Error(NO_GOOGLE);
+      return account().signInWithGoogle({ idToken: targets.signInAtProvider(email), deviceName });
     },
     accountGiveUp() {
       void account().giveUp();
       if (!account().status().signedIn) cancelConsent();
     },
     accountDeviceName: () => computerName(),
-    accountGoogleAvailable: () => targets.googleSignIn !== undefined,
+    accountGoogleAvailable: () => targets.signInAtProvider !== undefined,
+    accountAsksAddress: () => targets.asksAddress,
     // The workspace opens as soon as there is a key.
     accountSetupVault: () => account().setupNewVault({ opensWorkspace: true }),
     accountUseThisKey: () => accountInUse().useThisKey(),
@@ -215,8 +217,9 @@ function handlersFor(
     accountRefresh: () => account().refresh(),
     accountLinkGoogle: async () => {
       const open = accountInUse();
-      if (!targets.googleSignIn) throw new Error("Google sign-in isn't configured in this build.");
-      return open.linkGoogle(targets.googleSignIn().then((identity) => identity.idToken));
+      const { signInAtProvider } = targets;
+      if (!signInAtProvider) throw new Error("Google sign-in isn't configured in this build.");
+      return open.linkGoogle(signInAtProvider());
     },
     accountIdentities: () => accountInUse().identities(),
     docsCopyToWorkspace: (ids, workspaceId) => accountInUse().copyToWorkspace(ids, workspaceId),

@@ -34,8 +34,9 @@ import { GrantQuestions } from "./backend/grant-questions.ts";
 import { ACCOUNT_SERVER_URL, developmentPage } from "./environment.ts";
 import {
   adoptLegacyCalendars,
+  asksAddress,
   configureGoogleCalendar,
-  configureGoogleSignIn,
+  configureSignIn,
 } from "./google-clients.ts";
 import { withJoinedPieces } from "./joined-pieces.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
@@ -109,7 +110,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   }
   await adoptLegacyCalendars(shell, profile);
   loadLocalEnv([join(profile, "assistant.env"), join(process.cwd(), ".env")], environment);
-  const googleSignIn = configureGoogleSignIn(shell, environment);
+  const signInAtProvider = configureSignIn(shell, environment);
   const googleCalendarOAuth = configureGoogleCalendar(shell, environment);
 
   const workspaceKeys = credentialsIn("workspace-keys.json");
@@ -214,7 +215,8 @@ export async function startHost(options: HostOptions): Promise<void> {
     },
     settings: () => workspaces.settings ?? deviceSettings,
     account: () => accountManager,
-    googleSignIn,
+    signInAtProvider,
+    asksAddress: asksAddress(environment),
     workspaces,
     takePendingPairLink: () => pairLinks.take(),
     updater,

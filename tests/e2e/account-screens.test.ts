@@ -17,7 +17,13 @@ import {
   press,
   takeUp,
 } from "./account.ts";
-import { handKeyOver, newProfile, openApplication, startServer } from "./application.ts";
+import {
+  continueAs,
+  handKeyOver,
+  newProfile,
+  openApplication,
+  startServer,
+} from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -66,7 +72,7 @@ test("a computer that is given away keeps nothing, in the browser's folder neith
   await app.page.getByText("are nowhere else").waitFor();
   await app.screenshot("forget-key");
   await press(app.page, "Delete and sign out");
-  await app.page.getByRole("button", { name: "Continue with Google" }).waitFor();
+  await app.page.getByRole("button", { name: "Continue" }).waitFor();
   await app.close();
   const left = readdirSync(app.profile, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -98,7 +104,7 @@ test("a device that missed what the server has forgotten catches up from another
   const environment = server.settings;
   let laptop = await openWithNotes(environment);
   await using desk = await openApplication({ environment });
-  await press(desk.page, /^Continue/);
+  await continueAs(desk.page, "ada@example.org");
   await handKeyOver(laptop, desk);
   await desk.page.getByText("Packing list").first().waitFor();
   await openAccount(desk);
@@ -171,7 +177,7 @@ test("what has run out can be asked for again, and a booked deletion be called o
   await desk.page.getByText("This pairing invite expired").waitFor();
 
   await press(desk.page, /Back/);
-  await press(desk.page, /^Continue/);
+  await continueAs(desk.page, "ada@example.org");
   await desk.page.locator(".auth-asking").waitFor();
   await laptop.page.getByRole("button", { name: "Send the key" }).waitFor();
   server.pass(1);
@@ -181,11 +187,11 @@ test("what has run out can be asked for again, and a booked deletion be called o
   server.pass(1000);
   await press(desk.page, "Ask again");
   await press(desk.page, "Sign in again");
-  await press(desk.page, /^Continue/);
+  await continueAs(desk.page, "ada@example.org");
   await desk.page.locator(".auth-asking").waitFor();
   await laptop.page.evaluate(() => assistant.syncNow());
   await press(laptop.page, "Sign in again");
-  await press(laptop.page, /^Continue/);
+  await continueAs(laptop.page, "ada@example.org");
   // The expired request isn't offered any more.
   const offers = laptop.page.getByRole("button", { name: "Send the key" });
   await expect.poll(() => offers.count()).toBe(1);

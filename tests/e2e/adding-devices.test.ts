@@ -12,7 +12,7 @@ import {
   signInWithNotes,
   takeUp,
 } from "./account.ts";
-import { handKeyOver, typeCode } from "./application.ts";
+import { continueAs, handKeyOver, typeCode } from "./application.ts";
 import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
@@ -96,7 +96,7 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
 test("who refuses a key request keeps their data, and a backup opens it without a second device", async () => {
   const { first, second } = computers;
   await signInWithNotes(first);
-  await press(second.page, /^Continue/);
+  await continueAs(second.page, "ada@example.org");
   await second.page.locator(".auth-asking").waitFor();
   // The server could write another code there.
   expect(await second.page.locator("body").innerText()).not.toContain("@");
@@ -137,7 +137,7 @@ test("who refuses a key request keeps their data, and a backup opens it without 
 test("a lost device is signed out from afar, and finds its way back once it is found", async () => {
   const { first, second: phone } = computers;
   await signInWithNotes(first);
-  await press(phone.page, /^Continue/);
+  await continueAs(phone.page, "ada@example.org");
   await handKeyOver(first, phone);
   await phone.page.getByText("Packing list").first().waitFor();
 
@@ -151,6 +151,6 @@ test("a lost device is signed out from afar, and finds its way back once it is f
 
   await phone.page.evaluate(() => assistant.syncNow());
   await press(phone.page, "Sign in again");
-  await press(phone.page, /^Continue/);
+  await continueAs(phone.page, "ada@example.org");
   await phone.page.getByText("Packing list").first().waitFor();
 });

@@ -72,9 +72,8 @@ export interface OpenApplication extends AsyncDisposable {
   readonly browser: Browser;
   screenshot(name: string): Promise<void>;
   /**
-   * Signs in and waits for the first workspace. This needs a server from startServer. With an
-   * address, it fills in the consent page of a server that was started with
-   * ACCOUNT_SERVER_SIGN_IN_AS: "".
+   * Signs in and waits for the first workspace. This needs a server from startServer. Without an
+   * address, it is the one that the server was started with.
    */
   signIn(email?: string): Promise<void>;
   /**
@@ -199,12 +198,8 @@ export async function lookAt(
       await page.screenshot({ path: join(folder, `${name}.png`) });
     },
     async signIn(email) {
-      const earlier = openedLinks().length;
-      const signedIn = page.evaluate(() =>
-        assistant.accountSignInWithGoogle({ deviceName: "Test desk" }),
-      );
-      if (email) await consentAs(email, await waitFor(async () => openedLinks()[earlier]));
-      await signedIn;
+      const who = { deviceName: "Test desk", ...(email && { email }) };
+      await page.evaluate((who) => assistant.accountSignInWithGoogle(who), who);
       // The page creates the key by itself.
       await waitFor(async () => {
         const { vaultReady } = await page.evaluate(() => assistant.accountStatus());
@@ -251,6 +246,12 @@ export async function signInBoth(laptop: OpenApplication, desktop: OpenApplicati
   await desktop.page.getByText("Recent notes").waitFor();
 }
 
+/** Signs in through the first screen. */
+export async function continueAs(page: Page, email: string): Promise<void> {
+  await page.getByLabel("Your own e-mail address").fill(email);
+  await page.getByRole("button", { name: "Continue" }).click();
+}
+
 /** Sends the key to a computer that has signed in and asks for it. */
 export async function handKeyOver(from: OpenApplication, to: OpenApplication): Promise<void> {
   await from.page.getByRole("button", { name: "Send the key" }).click();
@@ -265,7 +266,7 @@ export async function typeCode(page: Page, other: Page): Promise<void> {
 }
 
 /**
- * An account server that signs everybody in with this address, without a consent page. Further
+ * An account server that signs in whoever names no address with this one. Further
  * variables are those of account-server/main.ts, such as ACCOUNT_SERVER_MODEL_URL.
  */
 export async function startServer(
@@ -279,13 +280,6 @@ export async function startServer(
     ...environment,
   });
   return { ...server, [Symbol.asyncDispose]: server.close };
-}
-
-/** Fills in the consent page and follows the redirect back to the application. */
-async function consentAs(email: string, link: string): Promise<void> {
-  const form = await (await fetch(link)).text();
-  const page = /name="page" value="([^"]+)"/.exec(form)![1]!;
-  await fetch(link, { method: "POST", body: new URLSearchParams({ page, email }) });
 }
 
 /** Deletes an account on the server's own web page, as users do. */

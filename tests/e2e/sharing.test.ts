@@ -195,7 +195,7 @@ test("a guest whose account was erased keeps the folder, and joins it again with
   await write(ben, "a pinch of salt");
   await write(ada, "3 eggs");
   await button(ben, "Sign in again").click();
-  await button(ben, "Continue as ben@home.example").waitFor();
+  await button(ben, "Continue").waitFor();
   await ben.signIn("ben@home.example");
   await button(ben, "Notes").click();
   await ben.page.getByRole("treeitem", { name: /Recipes/ }).waitFor();

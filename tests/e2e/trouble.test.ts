@@ -38,7 +38,7 @@ test("a damaged workspace says so and opens once its file is back; a lost one sa
   await app.page.getByText("You are no longer signed in on this computer.").waitFor();
   await app.screenshot("session-ended");
   await app.page.getByRole("button", { name: "Sign in again" }).click();
-  await app.page.getByText(/^Continue /).waitFor();
+  await app.page.getByRole("button", { name: "Continue" }).waitFor();
   await app.close();
   await server.close();
   expect(app.output()).not.toContain("unheard failure");

@@ -46,13 +46,7 @@ const start = (argv: string[] = [], platform: NodeJS.Platform = "linux") =>
   });
 const page = () => shell.windows()[0]!.assistant;
 
-/** Signs in through the browser. */
-async function signIn() {
-  const signedIn = page().accountSignInWithGoogle({ deviceName: "Test" });
-  await eventually(() => expect(shell.openedLinks).toHaveLength(1));
-  await (await fetch(shell.openedLinks[0]!)).text();
-  await signedIn;
-}
+const signIn = () => page().accountSignInWithGoogle({ deviceName: "Test" });
 
 async function signUp() {
   await signIn();

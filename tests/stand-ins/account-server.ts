@@ -1,5 +1,4 @@
-// The real account server, running in this process with its own folder. People sign in through its
-// consent page.
+// The real account server, running in this process with its own folder.
 
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -12,10 +11,6 @@ import {
   type AccountServerOptions,
   type Fault,
 } from "../../account-server/server.ts";
-import {
-  buildIdentityAuthUrl,
-  exchangeCodeForIdentity,
-} from "../../main/connections/google-identity.ts";
 import { generateDeviceKeyPair } from "../../main/crypto/keys.ts";
 import { AccountClient, type SignInResult } from "../../main/sync/client/account-client.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
@@ -23,7 +18,7 @@ import { SyncTransport } from "../../main/sync/client/transport.ts";
 export interface TestServer extends AccountServer {
   /** The environment variables that make the application use this server. */
   settings: Record<string, string>;
-  /** An ID token for this address, as the consent page issues it. */
+  /** An ID token for this address. */
   identityOf(email: string): Promise<string>;
   /** Signs in a new device of this person. */
   signIn(email: string, device?: { installId?: string; deviceName?: string }): Promise<TestDevice>;
@@ -63,17 +58,7 @@ export async function startTestServer(
     dataDir,
   });
 
-  const identityOf = async (email: string) => {
-    const code = await consentCode(server.url, email);
-    const { GOOGLE_OAUTH_CLIENT_ID, GOOGLE_OAUTH_CLIENT_SECRET, GOOGLE_IDENTITY_TOKEN_URL } =
-      clientSettings(server.url);
-    const client = {
-      clientId: GOOGLE_OAUTH_CLIENT_ID!,
-      clientSecret: GOOGLE_OAUTH_CLIENT_SECRET!,
-      redirectUri: REDIRECT,
-    };
-    return (await exchangeCodeForIdentity(code, client, GOOGLE_IDENTITY_TOKEN_URL)).idToken;
-  };
+  const identityOf = (email: string) => new AccountClient(server.url).identityOf(email);
 
   return {
     ...server,
@@ -101,24 +86,4 @@ export async function startTestServer(
       if (!options.dataDir) rmSync(dataDir, { recursive: true });
     },
   };
-}
-
-const REDIRECT = "http://127.0.0.1:9";
-
-/** Fills in the consent page and takes the code from the redirect. */
-async function consentCode(url: string, email: string): Promise<string> {
-  const { GOOGLE_OAUTH_CLIENT_ID, GOOGLE_IDENTITY_AUTH_URL } = clientSettings(url);
-  const address = buildIdentityAuthUrl(
-    GOOGLE_OAUTH_CLIENT_ID!,
-    REDIRECT,
-    "state",
-    GOOGLE_IDENTITY_AUTH_URL,
-  );
-  const page = await (await fetch(address)).text();
-  const answer = await fetch(address, {
-    method: "POST",
-    body: new URLSearchParams({ page: /name="page" value="([^"]+)"/.exec(page)![1]!, email }),
-    redirect: "manual",
-  });
-  return new URL(answer.headers.get("location")!).searchParams.get("code")!;
 }

@@ -107,16 +107,7 @@ const secrets = createSecretBox(
     };
   }),
 );
-const shell = Object.assign(new MemoryShell(), {
-  secrets,
-  openExternal: (url: string) => void consent(url).catch(() => {}),
-});
-
-/** Simulates the browser and the user who signs in there. */
-async function consent(url: string): Promise<void> {
-  const page = /name="page" value="([^"]+)"/.exec(await (await fetch(url)).text())![1]!;
-  await fetch(url, { method: "POST", body: new URLSearchParams({ page, email }) });
-}
+const shell = Object.assign(new MemoryShell(), { secrets });
 
 const page = () => shell.windows()[0]!.assistant;
 
@@ -132,8 +123,11 @@ const calls = {
       timers: shortPauses,
     });
   },
-  page: (name: keyof AssistantBridge, ...args: unknown[]) =>
-    (page()[name] as (...args: unknown[]) => unknown)(...args),
+  page: (name: keyof AssistantBridge, ...args: unknown[]) => {
+    // Whoever uses this computer enters their address.
+    if (name === "accountSignInWithGoogle") Object.assign(args[0]!, { email });
+    return (page()[name] as (...args: unknown[]) => unknown)(...args);
+  },
   /**
    * Makes one edit to the present version of a document. Returns false if the document isn't here.
    */

@@ -52,6 +52,13 @@ export class AccountClient {
     return answerOf(await this.#post("/v1/auth/google", params), isSignInResult);
   }
 
+  /** An ID token from a server that is its own identity provider. */
+  async identityOf(email?: string): Promise<string> {
+    const answer = await this.#post("/v1/auth/address", { email });
+    const isToken = (body: Record<string, unknown>) => hasTexts(body, "idToken");
+    return (await answerOf<{ idToken: string }>(answer, isToken)).idToken;
+  }
+
   async signInWithApple(
     params: DeviceIntroduction & { identityToken: string; authorizationCode?: string },
   ): Promise<SignInResult> {

@@ -1,4 +1,6 @@
+import { useState } from "react";
 import { useStore } from "../../lib/store.ts";
+import { TextField } from "../../parts/Field.tsx";
 import { LegalLink } from "../../parts/LegalLink.tsx";
 import type { AccountGate } from "./account-gate.ts";
 import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle, GoogleMark } from "./auth-kit.tsx";
@@ -6,7 +8,7 @@ import { BrandMark } from "./BrandMark.tsx";
 
 /** The screen of a computer on which nobody is signed in. */
 export function SignInScreen({ gate }: { gate: AccountGate }) {
-  const { status, googleAvailable, knownEmail, busy, failure } = useStore(gate);
+  const { status, googleAvailable, asksAddress, knownEmail, busy, failure } = useStore(gate);
   const { encryptsAtRest = true, keyClosed = false } = status ?? {};
   const signIn = () => void gate.signIn();
   return (
@@ -34,8 +36,10 @@ export function SignInScreen({ gate }: { gate: AccountGate }) {
           </AuthText>
         </>
       )}
-      <AuthError failure={failure} onRetry={signIn} />
-      {googleAvailable ? (
+      <AuthError failure={failure} onRetry={asksAddress ? undefined : signIn} />
+      {asksAddress ? (
+        <AddressForm known={knownEmail} busy={busy} onSubmit={(email) => void gate.signIn(email)} />
+      ) : googleAvailable ? (
         <AuthButton
           title={googleLabel(knownEmail)}
           icon={<GoogleMark />}
@@ -73,6 +77,38 @@ export function SignInScreen({ gate }: { gate: AccountGate }) {
         <LegalLink page="eula">Licence</LegalLink>.
       </p>
     </AuthScreen>
+  );
+}
+
+interface AddressFormProps {
+  known: string | null;
+  busy: boolean;
+  onSubmit: (email: string) => void;
+}
+
+function AddressForm({ known, busy, onSubmit }: AddressFormProps) {
+  const [email, setEmail] = useState(known ?? "");
+  return (
+    <form
+      className="stack loose auth-address"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit(email.trim());
+      }}
+    >
+      <TextField
+        label="Your own e-mail address"
+        hint="Any address will do: nothing is sent to it."
+        autoFocus
+        type="email"
+        required
+        autoComplete="email"
+        placeholder="you@home.example"
+        value={email}
+        onChange={(event) => setEmail(event.target.value)}
+      />
+      <AuthButton title="Continue" type="submit" busy={busy} />
+    </form>
   );
 }
 

@@ -149,8 +149,7 @@ function KeyRequest({ gate }: VaultScreenProps) {
           <AuthText>{ask.message}</AuthText>
           {status?.email && (
             <AuthText>
-              {/* The other computer may still ask for a code, and the server could have written one. */}
-              You are signed in as <b>{status.email.replaceAll(/\d/g, "·")}</b>.
+              You are signed in as <b>{status.email}</b>.
             </AuthText>
           )}
           {status?.sessionEnded ? (

@@ -45,6 +45,8 @@ export interface GateState {
   busy: boolean;
   failure: SignInFailure | null;
   googleAvailable: boolean;
+  /** The account server believes every address, so the window asks for it. */
+  asksAddress: boolean;
   /** The address that was last signed in since the start. */
   knownEmail: string | null;
 }
@@ -68,6 +70,7 @@ export function createAccountGate(known: AccountStatus | null = null) {
     busy: false,
     failure: null,
     googleAvailable: false,
+    asksAddress: false,
     knownEmail: known?.email ?? null,
   });
   const set = (part: Partial<GateState>) => store.set((state) => ({ ...state, ...part }));
@@ -187,8 +190,8 @@ export function createAccountGate(known: AccountStatus | null = null) {
       });
       void read();
       void takePairLink();
-      assistant.accountGoogleAvailable().then(
-        (googleAvailable) => set({ googleAvailable }),
+      Promise.all([assistant.accountGoogleAvailable(), assistant.accountAsksAddress()]).then(
+        ([googleAvailable, asksAddress]) => set({ googleAvailable, asksAddress }),
         // If the host doesn't answer, the Google button isn't shown.
         () => {},
       );
@@ -200,10 +203,10 @@ export function createAccountGate(known: AccountStatus | null = null) {
     },
     findKey,
     askForKey,
-    signIn: () =>
+    signIn: (email?: string) =>
       act(async () => {
         const deviceName = await assistant.accountDeviceName();
-        await assistant.accountSignInWithGoogle({ deviceName });
+        await assistant.accountSignInWithGoogle({ deviceName, ...(email && { email }) });
       }),
     /** Signs out at once, so that the user can sign in again. */
     signOut: () => act(() => assistant.accountSignOut({ force: true })),
