@@ -95,7 +95,11 @@ export function household(
   ): Promise<Device> => {
     const { secrets } = new MemoryShell({ keychain: environment !== undefined });
     // Without a keychain, the session is a file that the next start can read.
-    const newShell = () => Object.assign(new MemoryShell(), { secrets });
+    const newShell = () => {
+      const made = Object.assign(new MemoryShell(), { secrets });
+      if (environment) made.openExternal = (url) => void fetch(url).catch(() => {});
+      return made;
+    };
     const profile = found ?? mkdtempSync(join(tmpdir(), `device-${name}-`));
     const deviceId = signedIn && !found ? await signIn(name, profile, withKey, secrets) : "";
     let shell = newShell();

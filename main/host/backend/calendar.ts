@@ -117,7 +117,7 @@ export class CalendarOperations {
   // ---- For the screens
 
   endedMessage(): string {
-    return this.#ended.message();
+    return this.#options.isShared() ? "" : this.#ended.message();
   }
 
   async targets(): Promise<CalendarTarget[]> {
@@ -182,9 +182,13 @@ export class CalendarOperations {
     await this.#followDevices();
   }
 
-  /** Calendars that this account has connected on other devices but not here. */
+  /**
+   * Calendars that this account has connected on other devices but not here. In a shared workspace, the other
+   * members could make them up, to get the user to connect one there.
+   */
   pending(connections: readonly McpServerConfig[]): PendingCalendar[] {
-    const { store, identity } = this.#options;
+    const { store, identity, isShared } = this.#options;
+    if (isShared()) return [];
     const ids = connections.map(({ id }) => id);
     return unconnectedCalendarSources(store, ids, identity()).map(
       ({ sourceKey, provider, label, serverId }) => ({ sourceKey, provider, label, serverId }),
