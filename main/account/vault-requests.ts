@@ -71,6 +71,7 @@ export class VaultKeyRequests {
     const account = this.#account;
     const { session, keyRequest } = account;
     const before = session?.vaultKeyHex;
+    const checkSession = account.sessionCheck();
     // The key may also come from a backup. A second one would split the account's data.
     const cameAnotherWay = () => account.session === session && session?.vaultKeyHex !== before;
     let received: PairingPayload;
@@ -89,6 +90,7 @@ export class VaultKeyRequests {
     account.keyRequest = undefined;
     await askBeforeTakingKey(account, received.email);
     const key = await keyToStore(account.options, session!, received);
+    checkSession();
     account.usedLast = usedLast;
     await account.whileCopying(async () => {
       await this.#unlock(key);
