@@ -21,10 +21,3 @@ export function sameServer(one: string, other: string): boolean {
 function withoutTrailingSlash(url: string): string {
   return url.trim().replace(/\/+$/, "");
 }
-
-/** Whether an address begins with a name such as "api.example.com", whose owner says where it leads. */
-export function hasPublicName(address: string): boolean {
-  return /^([a-z0-9-]+\.)+(?!(local|lan|home|internal|localdomain|arpa)\b)[a-z]{2,}(\/|$)/i.test(
-    address,
-  );
-}

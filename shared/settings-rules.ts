@@ -4,12 +4,7 @@
 import type { ModelInfo, ModelPricing } from "./agent.ts";
 import type { CalendarHome } from "./calendar.ts";
 import { isChimeId } from "./chimes.ts";
-import {
-  hasPublicName,
-  isRetiredServerUrl,
-  sameServer,
-  VELMORA_SERVER_URL,
-} from "./server-address.ts";
+import { isRetiredServerUrl, sameServer, VELMORA_SERVER_URL } from "./server-address.ts";
 import {
   CONTEXT_MODES,
   MODEL_PROVIDERS,
@@ -196,6 +191,10 @@ function sanitizeServers(
   return { ...(servers.length > 0 && { servers: cleaned }), repointed: false };
 }
 
+/** A public host name such as "api.example.com", which should never be used without encryption. */
+const PUBLIC_NAME =
+  /^([a-z0-9-]+\.)+(?!(local|lan|home|internal|localdomain|arpa)\b)[a-z]{2,}(\/|$)/i;
+
 /** People leave out the beginning of an address, or copy the part that clients add. */
 function cleanServerAddress(text: string): string {
   const address = text
@@ -205,8 +204,7 @@ function cleanServerAddress(text: string): string {
     .replace(/\/+$/, "");
   // "localhost:8420" must not be read as a kind of address called "localhost:".
   if (!address || address.includes("://")) return address;
-  // What is sent to a public name should always be encrypted.
-  return `${hasPublicName(address) ? "https" : "http"}://${address}`;
+  return `${PUBLIC_NAME.test(address) ? "https" : "http"}://${address}`;
 }
 
 function sanitizeServer(value: unknown): ModelServer | undefined {

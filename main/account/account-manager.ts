@@ -274,7 +274,7 @@ export class AccountManager {
     });
     const { session, isKeyClosed, onError } = this.#account;
     if (!session) return;
-    const hasArrived = session.vaultKeyHex !== undefined || isKeyClosed;
+    const hasArrived = this.status().vaultReady || isKeyClosed;
     if (hasArrived && !session.isLeaving) return;
     // Otherwise the notes stay here for the next sign-in, as something may be unsent.
     const forgetKey = isAllSent && options?.forgetKey === true;

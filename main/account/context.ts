@@ -224,13 +224,15 @@ export abstract class AccountContext {
   }
 
   /**
-   * For work that takes long: the returned function throws if the user has signed out since. Somebody
-   * else may have signed in, whose first workspace has the same id.
+   * For work that takes long: the returned function throws if the user has signed out since, or the account
+   * has got another key. The first workspaces of all accounts and keys have the same id.
    */
   sessionCheck(): () => void {
     const { session } = this;
+    const key = session?.vaultKeyHex;
     return () => {
       if (!session || this.session !== session) throw new Error("sign in first");
+      if (session.vaultKeyHex !== key) throw new Error("Your key has come meanwhile. Try again.");
     };
   }
 

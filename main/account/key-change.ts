@@ -2,10 +2,8 @@
 // present key, so all sharing ends with it. The question says so, and also how to avoid it.
 
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
-import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
-import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import { EARLIER_KEY, hasNewerKey } from "./kept-keys.ts";
 import {
@@ -39,23 +37,19 @@ export async function askBeforeFreshStart(account: AccountContext): Promise<void
   const remains = account.isKeyClosed
     ? "you keep only what is on this computer"
     : "your account begins empty here";
+  // The server chooses the names of computers, and could write a code there.
+  const isInUse = (await account.requireTransport().listDevices()).some(holdsKeyElsewhere);
   await ask(account, {
     title: "Start fresh?",
-    text: `${await otherDeviceWarning(account)}If you have a backup, press “Cancel”, then “Restore from a backup”: you then keep your notes and, if it has a passphrase, everything that is shared.\n\nIf you start fresh, ${remains}. ${SHARING_ENDS}`,
+    text: `${isInUse ? IN_USE : ""}If you have a backup, press “Cancel”, then “Restore from a backup”: you then keep your notes and, if it has a passphrase, everything that is shared.\n\nIf you start fresh, ${remains}. ${SHARING_ENDS}`,
     action: "Start fresh anyway",
     isLoss: true,
   });
 }
 
 /** Somebody may have signed in with another person's address, and would end their sharing. */
-async function otherDeviceWarning(account: AccountContext): Promise<string> {
-  const devices = (await account.requireTransport().listDevices()).filter(holdsKeyElsewhere);
-  const seenAt = ({ lastSeenAt, enrolledAt }: DeviceRow) => lastSeenAt ?? enrolledAt;
-  const [latest] = devices.sort((a, b) => (seenAt(a) > seenAt(b) ? -1 : 1));
-  if (!latest) return "";
-  const active = lastActiveLabel(latest, account.now()).toLowerCase();
-  return `This account is in use on “${latest.name}”, ${active}. Not yours? Press “Cancel”, then “Sign out”.\n\n`;
-}
+const IN_USE =
+  "This account is in use on another computer. Not yours? Press “Cancel”, then “Sign out”.\n\n";
 
 /** For a key whose sending has failed: the server may have it, and could still hand it on. */
 export const mayHaveArrived = (failure: string) =>

@@ -219,6 +219,7 @@ export class Snapshots {
     if (content.isOfOther || isOfAnother) await askBeforeTakingOver(account);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
     const isOtherKey = !session.vaultKeyHex && (await askBeforeRestoring(account, content));
+    checkSession();
     if (session.vaultKeyHex) {
       if (!(await account.boundWorkspace())) throw new Error(NOT_READY_TO_IMPORT);
       const restored = await this.#withIdsHere(content);
@@ -244,6 +245,7 @@ export class Snapshots {
       isKeyNew: isKeyNew || undefined,
       replacesKey: true,
     });
+    const checkRestore = account.sessionCheck();
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
     account.restoring = "list";
@@ -251,13 +253,13 @@ export class Snapshots {
     try {
       account.engines.start();
       await account.boundWorkspace();
-      checkSession();
+      checkRestore();
       if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
       await this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
       account.restoring = "content";
       await account.boundWorkspace();
-      checkSession();
-      const installed = await this.#installBackup(content, checkSession);
+      checkRestore();
+      const installed = await this.#installBackup(content, checkRestore);
       account.restoring = undefined;
       await account.persistSession();
       // This comes last: if the restore failed after it, other devices would be locked out.

@@ -5,8 +5,6 @@ import { readWebPicture } from "./web-picture.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
 import type { SignOutOutcome } from "../../shared/account.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
-import type { Settings } from "../../shared/settings.ts";
-import { isAnsweredBy } from "../../shared/settings-rules.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
 import type { SignInAtProvider } from "../connections/google-identity.ts";
@@ -16,8 +14,8 @@ import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
 import { catalogueHere } from "./backend/connection-catalogue.ts";
 import { BackupFiles } from "./backup-files.ts";
+import { changeSettings } from "./change-settings.ts";
 import { computerName } from "./computer-name.ts";
-import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { Updater } from "./updater.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 import type { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
@@ -48,12 +46,6 @@ type Handlers = {
 
 const NO_GOOGLE =
   "Google sign-in isn't configured in this build, and it is the only way in. Set it up from another device instead.";
-
-const LET_SERVER_ANSWER: ActionRequest = {
-  title: "Let the account server answer?",
-  text: "The server of your account then reads this chat, and what the assistant reads for it in this workspace. Until now, it was kept out here.",
-  action: "Let it answer",
-};
 
 const CLOSED = "This workspace isn’t open any more, so nothing was changed.";
 
@@ -121,12 +113,9 @@ function handlersFor(
     settingsGet: () => settings().get(),
     async settingsUpdate(patch) {
       const store = settings();
-      const before = store.get();
-      const isServers = (one: Settings) => isAnsweredBy(ACCOUNT_SERVER_URL, one);
-      // One letter or arrow key is enough to choose another entry in a list.
-      const isNews = !isServers(before) && isServers({ ...before, ...patch });
-      if (isNews && !(await targets.confirm(LET_SERVER_ANSWER))) return store.get();
-      return store.update(patch);
+      return (
+        (await changeSettings(store, patch, (question) => targets.confirm(question))) ?? store.get()
+      );
     },
     chimePreview: (id) => targets.previewChime(id),
 
@@ -205,7 +194,7 @@ function handlersFor(
       if (!account().status().signedIn) cancelConsent();
     },
     accountDeviceName: () => computerName(),
-    accountGoogleAvailable: () => targets.signInAtProvider !== undefined,
+    accountGoogleAvailable: () => targets.signInAtProvider !== undefined && !targets.asksAddress,
     accountAsksAddress: () => targets.asksAddress,
     // The workspace opens as soon as there is a key.
     accountSetupVault: () => account().setupNewVault({ opensWorkspace: true }),
@@ -217,8 +206,9 @@ function handlersFor(
     accountRefresh: () => account().refresh(),
     accountLinkGoogle: async () => {
       const open = accountInUse();
-      const { signInAtProvider } = targets;
-      if (!signInAtProvider) throw new Error("Google sign-in isn't configured in this build.");
+      const { signInAtProvider, asksAddress } = targets;
+      if (!signInAtProvider || asksAddress)
+        throw new Error("Google sign-in isn't configured in this build.");
       return open.linkGoogle(signInAtProvider());
     },
     accountIdentities: () => accountInUse().identities(),

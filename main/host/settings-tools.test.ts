@@ -14,7 +14,13 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "settings-tools-"));
   settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
   const calendars = [{ id: "c1", name: "Work", primary: true }];
-  registry = new ToolRegistry(settingsTools(settings, async () => [{ serverId: "s1", calendars }]));
+  registry = new ToolRegistry(
+    settingsTools(
+      settings,
+      async () => true,
+      async () => [{ serverId: "s1", calendars }],
+    ),
+  );
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 

@@ -1,6 +1,7 @@
 // The assistant's tools for the user's settings, such as the model or the calendar for new events.
 
 import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
+import type { ActionRequest } from "../../shared/grants.ts";
 import { CONTEXT_MODES, MODEL_PROVIDERS, type Settings } from "../../shared/settings.ts";
 import {
   publicSettings,
@@ -12,6 +13,7 @@ import { listLocalModels, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { choiceProp, flagProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
+import { changeSettings } from "./change-settings.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 
@@ -31,6 +33,7 @@ const CHANGEABLE = [
 
 export function settingsTools(
   settings: SettingsStore,
+  ask: (question: ActionRequest) => Promise<boolean>,
   writableCalendars: () => Promise<CalendarTarget[]> = async () => [],
 ): ToolDefinition[] {
   return [
@@ -67,7 +70,9 @@ export function settingsTools(
         if (modelProvider || localModel || activeModel) {
           await checkModel({ ...settings.get(), ...patch });
         }
-        return { updated, settings: publicSettings(settings.update(patch)) };
+        const changed = await changeSettings(settings, patch, ask);
+        if (!changed) throw new PermanentError("nothing was changed: the user has said no");
+        return { updated, settings: publicSettings(changed) };
       },
     },
   ];

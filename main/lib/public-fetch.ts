@@ -158,6 +158,13 @@ async function* capped(content: Readable, maxBytes: number): AsyncIterable<Uint8
   }
 }
 
+/** Whether nobody outside can say where the name leads. */
+export function isLocalName(hostname: string): boolean {
+  const host = hostname.toLowerCase().replace(/\.$/, "");
+  const isOfNetwork = !host.includes(".") || /\.(lan|home|internal|home\.arpa)$/.test(host);
+  return isOfNetwork || isLocalHostname(host);
+}
+
 export function isLocalHostname(hostname: string): boolean {
   const host = hostname
     .toLowerCase()

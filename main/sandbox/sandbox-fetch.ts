@@ -3,10 +3,9 @@
 // nobody outside can say where it leads.
 
 import { isUtf8 } from "node:buffer";
-import { hasPublicName } from "../../shared/server-address.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { decodePage } from "../lib/html.ts";
-import { createPublicRequest } from "../lib/public-fetch.ts";
+import { createPublicRequest, isLocalName } from "../lib/public-fetch.ts";
 import { PluginError } from "../lib/errors.ts";
 
 const FETCH_TIMEOUT_MS = 30_000;
@@ -37,7 +36,7 @@ const requestNamed = createPublicRequest({ isRefused: () => false });
 export const nodeFetch: SandboxFetch = async (wanted) => {
   const { url: address, method, headers = {}, body, isNamed } = wanted;
   const url = new URL(address);
-  const request = isNamed && !hasPublicName(url.hostname) ? requestNamed : requestPublic;
+  const request = isNamed && isLocalName(url.hostname) ? requestNamed : requestPublic;
   const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS);
   const response = await request(url, { method, headers, body, signal });
   const bytes = await response.arrayBuffer();

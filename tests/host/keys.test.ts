@@ -809,6 +809,28 @@ test("a backup from before a fresh start comes back apart, and syncs on", async 
   await eventually(async () => expect(await second.titles()).toEqual(["New", "Old"]));
 });
 
+test("a backup that was read before the key came isn't taken for one of that key", async () => {
+  const { home, device: old } = await person("ada");
+  const backup = (old.shell.answers.save = join(folder, `backup-${++count}`));
+  await old.page.syncExportBackup("open sesame");
+  writeFileSync(backup, old.shell.saved.at(-1)!.bytes);
+  const laptop = await home.device("laptop", { withKey: false });
+  await laptop.page.accountSetupVault();
+  const tablet = await home.device("tablet", { withKey: false });
+
+  let answer = () => {};
+  const held = new Promise<void>((resolve) => (answer = resolve));
+  const slow = vi.spyOn(SyncTransport.prototype, "getSharingKey");
+  slow.mockImplementationOnce(() => held.then(() => ({ publicKey: null })));
+  const restored = tablet.page.syncImportBackup(backup, "open sesame");
+  restored.catch(() => {});
+  await eventually(async () => expect(slow).toHaveBeenCalled());
+  slow.mockRestore();
+  await sendKey(laptop, tablet);
+  answer();
+  await expect(restored).rejects.toThrow("Your key has come meanwhile.");
+});
+
 test("a deleted workspace that was shared after its backup comes back as a new one when that is imported", async () => {
   const { home, device } = await person("ada");
   const { page, shell } = device;

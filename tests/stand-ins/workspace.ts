@@ -120,7 +120,7 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
     ...toolSet.tools,
     // Their calendars are only needed to run them.
     ...eventTools({} as CalendarFacade),
-    ...settingsTools(new SettingsStore("", VELMORA_SERVER_URL)),
+    ...settingsTools(new SettingsStore("", VELMORA_SERVER_URL), async () => true),
     createSearchTool(search, documents),
     createWebsearchTool(search),
     createWebfetchTool(search),

@@ -194,7 +194,9 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   // In a shared workspace, others could make a label with the name of a private one.
   const labels = () => (options.isShared() ? [] : store.listSpaces());
   keepToWorkspace(registry, options.workspaceTools, labels);
-  for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
+  for (const tool of settingsTools(settings, confirmGrant, () => calendar.targets())) {
+    registry.register(tool);
+  }
   await startSearch({ search, documents: store, tasks, registry, settings, logins });
 
   await nextTurn();

@@ -53,7 +53,7 @@ export function SignInScreen({ gate }: { gate: AccountGate }) {
       )}
       <AuthButton
         title="Set up from another device"
-        kind={googleAvailable ? "ghost" : "primary"}
+        kind={googleAvailable || asksAddress ? "ghost" : "primary"}
         disabled={busy}
         onClick={gate.choosePairing}
       />
