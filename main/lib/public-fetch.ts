@@ -5,6 +5,7 @@
 import { lookup } from "node:dns";
 import { request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
+import { networkInterfaces } from "node:os";
 import { BlockList, isIP, isIPv6, type LookupFunction } from "node:net";
 import { Readable, type Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
@@ -173,7 +174,19 @@ export function isLocalHostname(hostname: string): boolean {
   if (host === "localhost" || host.endsWith(".localhost") || host.endsWith(".local")) return true;
   // The part after "%" names a network card.
   const [address = ""] = host.split("%");
-  return isIP(address) > 0 && PRIVATE_ADDRESSES.check(address, isIPv6(address) ? "ipv6" : "ipv4");
+  const family = isIPv6(address) ? "ipv6" : "ipv4";
+  const isLocal = (list: BlockList) => list.check(address, family);
+  return isIP(address) > 0 && (isLocal(PRIVATE_ADDRESSES) || isLocal(networksHere()));
+}
+
+/** With IPv6, each computer at home has a public address. A laptop moves, so this isn't kept. */
+function networksHere(): BlockList {
+  const list = new BlockList();
+  for (const { cidr, family } of Object.values(networkInterfaces()).flatMap((each) => each ?? [])) {
+    const [address, bits] = cidr?.split("/") ?? [];
+    if (address) list.addSubnet(address, Number(bits), family === "IPv6" ? "ipv6" : "ipv4");
+  }
+  return list;
 }
 
 function privateAddresses(): BlockList {
