@@ -3,6 +3,7 @@ import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces
 import { errorText } from "../lib/error-text.ts";
 import { Sign } from "../parts/Glyph.tsx";
 import { MenuItem } from "../parts/Menu.tsx";
+import { isFirstPress } from "../planning/double-click.ts";
 
 interface CopyToWorkspaceItemsProps {
   docId: string;
@@ -97,7 +98,12 @@ function Target({ workspace, isReady, onChoose }: TargetProps) {
   const hint = isReady ? (isShared ? "shared" : undefined) : obstacle;
   const title = isReady && isShared ? "Shared — everyone in it will see the copy" : undefined;
   return (
-    <MenuItem keepOpen disabled={!isReady} title={isReady ? title : obstacle} onClick={onChoose}>
+    <MenuItem
+      keepOpen
+      disabled={!isReady}
+      title={isReady ? title : obstacle}
+      onClick={(event) => isFirstPress(event) && onChoose()}
+    >
       <span>
         {icon} {name}
         {hint && <span className="dim"> · {hint}</span>}
