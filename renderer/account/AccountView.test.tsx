@@ -25,6 +25,7 @@ async function accountBridge(status: Partial<AccountStatus> = {}): Promise<FakeB
     accountStatus,
     accountRefresh: accountStatus,
     accountGoogleAvailable: () => true,
+    accountAsksAddress: () => false,
     accountIdentities: () => ({ googleEmail: "mira@example.com", phone: null }),
     accountForgetKeyPreview: () => ({ keyHolders: ["Phone"] }),
     devicesList: () => [device({ isCurrent: true }), device({ id: "device-2", name: "Phone" })],

@@ -7,7 +7,13 @@ import { AccountSection } from "./AccountSection.tsx";
 import { formatE164 } from "./account-texts.ts";
 import { signInFailure } from "./failures.ts";
 
+/** Where the account server believes every address, there is nothing to link. */
 export function SignInMethods() {
+  const { answer: asksAddress } = useHostAnswer(() => assistant.accountAsksAddress(), []);
+  return asksAddress === false && <GoogleLink />;
+}
+
+function GoogleLink() {
   const { answer: isAvailable } = useHostAnswer(() => assistant.accountGoogleAvailable(), []);
   const identities = useHostAnswer(() => assistant.accountIdentities(), []);
   const [notice, setNotice] = useState<string | null>(null);
