@@ -166,7 +166,7 @@ test("what is new in a grant is said in words, and narrowing says nothing", () =
   const wide = toGrant({
     tools: ["a", "b"],
     doc_types: ["t"],
-    network: ["x.example"],
+    network: ["x.example", "recipes.localhost"],
     effects: ["sound"],
   });
   expect(grantExpansions(EMPTY_GRANT, wide)).toEqual([
@@ -175,6 +175,7 @@ test("what is new in a grant is said in words, and narrowing says nothing", () =
     "tool b",
     "reading, changing and deleting documents of type t",
     "network access to x.example",
+    "network access to programs on this computer or in your home network (recipes.localhost)",
     "effect sound",
   ]);
   expect(grantExpansions(wide, toGrant({ tools: ["a"], spaces: ["s"] }))).toEqual([]);

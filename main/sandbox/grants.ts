@@ -4,6 +4,7 @@ import { isIP } from "node:net";
 import { rulesOf } from "../../shared/document-types.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
 import { PluginError } from "../lib/errors.ts";
+import { isLocalName } from "../lib/public-fetch.ts";
 import { textsOf } from "../tools/arguments.ts";
 
 export const SCRIPT_TYPE = "script";
@@ -99,7 +100,11 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
       (type) => `reading, changing and deleting documents of type ${type}`,
     ),
     ...spaces,
-    ...added(previous.network, next.network).map((host) => `network access to ${host}`),
+    ...added(previous.network, next.network).map((host) =>
+      isLocalName(host)
+        ? `network access to programs on this computer or in your home network (${host})`
+        : `network access to ${host}`,
+    ),
     ...added(previous.effects, next.effects).map((effect) => `effect ${effect}`),
   ];
 }
