@@ -266,16 +266,17 @@ export class AccountManager {
    * refused, nobody is there to read why.
    */
   async userHasGone(): Promise<void> {
+    const hasArrived = this.status().vaultReady || this.#account.isKeyClosed;
+    // The server could keep this process waiting until the computer is switched off.
+    if (!hasArrived) await this.#account.noteLeaving();
     await settledWithin(this.giveUp(), WITHDRAWAL_LIMIT_MS);
     const { options, done } = this.#signingOut ?? {};
     let isAllSent = false;
     await done?.catch((error: unknown) => {
       isAllSent = error instanceof SyncPendingError && error.pending === 0;
     });
-    const { session, isKeyClosed, onError } = this.#account;
-    if (!session) return;
-    const hasArrived = this.status().vaultReady || isKeyClosed;
-    if (hasArrived && !session.isLeaving) return;
+    const { session, onError } = this.#account;
+    if (!session?.isLeaving) return;
     // Otherwise the notes stay here for the next sign-in, as something may be unsent.
     const forgetKey = isAllSent && options?.forgetKey === true;
     await signOut(this.#account, { force: true, forgetKey }).catch((error: unknown) =>

@@ -251,6 +251,9 @@ export class Snapshots {
     account.restoring = "list";
     account.usedLast = content.workspaces.at(-1)?.partition;
     try {
+      // If the process ends meanwhile, the next start signs out. Otherwise a new key could open what is here
+      // by then, also for somebody else.
+      await account.noteLeaving();
       account.engines.start();
       await account.boundWorkspace();
       checkRestore();
@@ -261,6 +264,7 @@ export class Snapshots {
       checkRestore();
       const installed = await this.#installBackup(content, checkRestore);
       account.restoring = undefined;
+      delete session.isLeaving;
       await account.persistSession();
       // This comes last: if the restore failed after it, other devices would be locked out.
       await settledWithin(backfillSharingKey(account), 5000);
@@ -270,6 +274,7 @@ export class Snapshots {
       return installed;
     } catch (error) {
       replaceKey(session, {});
+      delete session.isLeaving;
       if (account.session === session) {
         account.stopSyncing();
         // The key may have been stored in the meantime, together with new tokens.

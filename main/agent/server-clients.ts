@@ -110,7 +110,8 @@ export class StreamingModelClient implements ModelClient {
       const message = `GET /v1/models returned ${response.status}`;
       throw new ServerRefusal(message, response.status);
     }
-    const { data } = recordOf(await response.json());
+    // The error would quote the answer, in which the server could write anything.
+    const { data } = recordOf(await response.json().catch(() => undefined));
     return Array.isArray(data) ? data.flatMap((entry) => modelOf(recordOf(entry))) : [];
   }
 
