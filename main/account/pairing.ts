@@ -109,6 +109,7 @@ export class DevicePairing {
       throw new Error(`Pairing is ${status}; only a redeemed pairing can be approved`);
     }
 
+    const checkSession = this.#account.sessionCheck();
     const isNew = await askBeforeUsingKey(this.#account, session.vaultKeyHex);
 
     let known: Set<string>;
@@ -116,6 +117,7 @@ export class DevicePairing {
     try {
       // The new device has no id yet. Its request will be the first one that isn't in this list.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
+      checkSession();
       // From now on it can't be taken back. The user may have done so while the server was slow.
       if (!this.#invites.delete(pairingId)) throw new Error(KEY_CHANGE_CANCELLED);
       if (isNew) session.keySince = this.#account.now();

@@ -110,8 +110,11 @@ export class StreamingModelClient implements ModelClient {
       const message = `GET /v1/models returned ${response.status}`;
       throw new ServerRefusal(message, response.status);
     }
-    // The error would quote the answer, in which the server could write anything.
-    const { data } = recordOf(await response.json().catch(() => undefined));
+    const answer: unknown = await response.json().catch(() => {
+      // The other error would quote the answer, in which the server could write anything.
+      throw new SyntaxError("The answer is not a list of models.");
+    });
+    const { data } = recordOf(answer);
     return Array.isArray(data) ? data.flatMap((entry) => modelOf(recordOf(entry))) : [];
   }
 

@@ -61,10 +61,13 @@ export function registerIpc(
       if (typeof place === "string" && !targets.workspaces.isOpenAs(place)) throw new Error(CLOSED);
       return find();
     };
-  const [backend, settings] = [asShown(targets.backend), asShown(targets.settings)];
-  for (const [key, handler] of Object.entries(
-    handlersFor(shell, { ...targets, backend, settings }),
-  )) {
+  const found = {
+    backend: asShown(targets.backend),
+    settings: asShown(targets.settings),
+    // Under another key of the account, an id of the list that the page shows can mean another workspace.
+    listed: asShown(() => targets.workspaces),
+  };
+  for (const [key, handler] of Object.entries(handlersFor(shell, { ...targets, ...found }))) {
     const answer = handler as (...args: unknown[]) => unknown;
     shell.handle(IPC_CHANNELS[key as BridgeKey], ([shown, ...args]) => {
       place = shown;
@@ -80,9 +83,9 @@ export function registerIpc(
 
 function handlersFor(
   shell: Pick<DesktopShell, "dialogs" | "windows">,
-  targets: RequestTargets,
+  targets: RequestTargets & { listed: () => WorkspaceLifecycle<DesktopBackend> },
 ): Handlers {
-  const { backend, settings, account, workspaces, updater } = targets;
+  const { backend, settings, listed, account, workspaces, updater } = targets;
   const backups = new BackupFiles(shell, () => workspaces.list());
   /** The account, for requests that are offered only inside an open workspace. */
   const accountInUse = () => {
@@ -95,6 +98,7 @@ function handlersFor(
   };
   const sharing = () => accountInUse().sharing();
   const sharedWorkspaces = () => {
+    listed();
     const shared = account().sharedWorkspaces();
     if (!shared) throw new Error("Sign in and open a workspace first.");
     return shared;
@@ -308,16 +312,16 @@ function handlersFor(
     workspaceState: () => workspaces.stateAfterSwitch(),
     workspaceRetry: () => workspaces.retry(),
     workspaceCreate: (input) => workspaces.create(input),
-    workspaceSwitch: (id) => workspaces.switch(id),
-    workspaceFetchAnew: (id) => workspaces.fetchAnew(id),
+    workspaceSwitch: (id) => listed().switch(id),
+    workspaceFetchAnew: (id) => listed().fetchAnew(id),
     workspaceNewsRead: (text) => workspaces.newsRead(text),
     workspaceUnlock: (input) => workspaces.unlock(input),
     workspaceLock: () => openWorkspace().lock(),
     workspaceSetPassword: (input) => openWorkspace().setPassword(input),
     workspaceRemovePassword: (input) => openWorkspace().removePassword(input),
-    workspaceRename: (id, name) => workspaces.rename(id, name),
-    workspaceSetIcon: (id, icon) => workspaces.setIcon(id, icon),
-    workspaceDelete: (id) => workspaces.delete(id),
+    workspaceRename: (id, name) => listed().rename(id, name),
+    workspaceSetIcon: (id, icon) => listed().setIcon(id, icon),
+    workspaceDelete: (id) => listed().delete(id),
 
     updateStatus: () => updater.status(),
     updateCheck: () => updater.check(),

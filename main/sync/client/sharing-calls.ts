@@ -100,7 +100,10 @@ export interface WorkspaceRoster {
 
 export abstract class SharingCalls extends SignedInCalls {
   /** What each invite first said. The server could change that once the user has agreed to it. */
-  readonly #invites = new Map<string, Partial<IncomingInvite>>();
+  readonly #invites = new Map<
+    string,
+    Pick<IncomingInvite, "fromAccount" | "fromEmail" | "payload">
+  >();
 
   /** The account's own public key as hex. Those of others can't be requested. */
   async getSharingKey(): Promise<{ publicKey: string | null }> {
@@ -130,12 +133,11 @@ export abstract class SharingCalls extends SignedInCalls {
       const { id, createdAt, expiresAt } = recordOf(invite);
       return isSafeId(id) && [createdAt, expiresAt].every((time) => readMs(time) !== undefined);
     });
-    return invites.map((invite) => {
-      const { id, fromAccount, payload } = invite;
-      const fromEmail = addressOf(invite.fromEmail);
-      const said = this.#invites.get(id) ?? { fromAccount, fromEmail, payload };
+    // Only these members go on to the window, which any others could hold up.
+    return invites.map(({ id, createdAt, expiresAt, fromAccount, fromEmail: named, payload }) => {
+      const said = this.#invites.get(id) ?? { fromAccount, fromEmail: addressOf(named), payload };
       this.#invites.set(id, said);
-      return { ...invite, ...said };
+      return { id, createdAt, expiresAt, ...said };
     });
   }
 
