@@ -93,8 +93,18 @@ export abstract class AccountContext {
     return this.session?.hasEnded === true;
   }
 
+  /**
+   * The list of workspaces, for as long as the account has its present key. Under another one, the same id can
+   * mean another workspace, so whoever has waited with this list can't go on.
+   */
   registry(): WorkspaceRegistryBacking | undefined {
-    return this.scope?.workspaceRegistry;
+    const { workspaceRegistry: list } = this.scope ?? {};
+    const check = this.sessionCheck();
+    const get = (_: object, name: keyof WorkspaceRegistryBacking) => {
+      check();
+      return list![name].bind(list);
+    };
+    return list && (new Proxy({}, { get }) as WorkspaceRegistryBacking);
   }
 
   /** Whether a copy is on its way or being installed, which may bring missing documents. */

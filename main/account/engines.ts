@@ -279,7 +279,10 @@ export class PartitionEngines {
     errorPrefix: string,
   ): RunningEngine {
     const { workspaceId, logName, owner, shared, fingerprint } = plan;
-    const { timerRelay, options } = this.#account;
+    const { timerRelay, options, session } = this.#account;
+    const registry = this.#account.registry();
+    const ownKey = session?.vaultKeyHex && publishedKeyOf(session.vaultKeyHex);
+    const guests = () => registry?.get(workspaceId) && new GuestList(registry, workspaceId, ownKey);
     return this.#run(
       {
         db,
@@ -287,12 +290,12 @@ export class PartitionEngines {
         workspaceId,
         logName,
         shared,
-        hasAccepted: (...collection) => this.#hasAccepted(workspaceId, ...collection),
-        noteEnd: (collectionId) => this.#guestsOf(workspaceId)?.noteEnd(collectionId),
-        hasEnded: (collectionId) => this.#guestsOf(workspaceId)?.hasEnded(collectionId),
-        senderOf: (collectionId) => this.#guestsOf(workspaceId)?.senderOf(collectionId),
-        overInvites: (collectionId) => this.#guestsOf(workspaceId)?.overInvites(collectionId) ?? [],
-        ownerKey: (...answer) => this.#guestsOf(workspaceId)?.firstCollectionKey(...answer),
+        hasAccepted: (...collection) => this.#hasAccepted(guests, ...collection),
+        noteEnd: (collectionId) => guests()?.noteEnd(collectionId),
+        hasEnded: (collectionId) => guests()?.hasEnded(collectionId),
+        senderOf: (collectionId) => guests()?.senderOf(collectionId),
+        overInvites: (collectionId) => guests()?.overInvites(collectionId) ?? [],
+        ownerKey: (...answer) => guests()?.firstCollectionKey(...answer),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {
@@ -308,22 +311,15 @@ export class PartitionEngines {
     );
   }
 
-  #guestsOf(workspaceId: string): GuestList | undefined {
-    const registry = this.#account.registry();
-    const { vaultKeyHex } = this.#account.session ?? {};
-    const ownKey = vaultKeyHex && publishedKeyOf(vaultKeyHex);
-    return registry?.get(workspaceId) && new GuestList(registry, workspaceId, ownKey);
-  }
-
   /** Reads the list again before it says no, as another device may just have accepted. */
   async #hasAccepted(
-    workspaceId: string,
+    guestsNow: () => GuestList | undefined,
     collectionId: string,
     isHere: boolean,
     mayHaveLeft = false,
   ): Promise<boolean> {
     if (mayHaveLeft) await this.#registry?.round();
-    const guests = this.#guestsOf(workspaceId);
+    const guests = guestsNow();
     if (!guests) return isHere;
     if (!isHere && !guests.wasAcceptedUnderThisKey(collectionId)) return false;
     const isAccepted = guests.hasAccepted(collectionId);

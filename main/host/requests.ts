@@ -53,19 +53,23 @@ export function registerIpc(
   shell: Pick<DesktopShell, "dialogs" | "handle" | "windows">,
   targets: RequestTargets,
 ): void {
+  const { workspaces } = targets;
   let place: unknown;
-  /** The page may still show another workspace than the one that is open by now. */
-  const asShown =
-    <Target>(find: () => Target) =>
+  /** The page may still show another workspace, or another list of them, than the host has by now. */
+  const checked =
+    <Target>(isShown: (place: string) => boolean, find: () => Target) =>
     () => {
-      if (typeof place === "string" && !targets.workspaces.isOpenAs(place)) throw new Error(CLOSED);
+      if (typeof place === "string" && !isShown(place)) throw new Error(CLOSED);
       return find();
     };
+  const isOpen = (shown: string) => workspaces.isOpenAs(shown);
   const found = {
-    backend: asShown(targets.backend),
-    settings: asShown(targets.settings),
-    // Under another key of the account, an id of the list that the page shows can mean another workspace.
-    listed: asShown(() => targets.workspaces),
+    backend: checked(isOpen, targets.backend),
+    settings: checked(isOpen, targets.settings),
+    listed: checked(
+      (shown) => workspaces.hasListOf(shown),
+      () => workspaces,
+    ),
   };
   for (const [key, handler] of Object.entries(handlersFor(shell, { ...targets, ...found }))) {
     const answer = handler as (...args: unknown[]) => unknown;

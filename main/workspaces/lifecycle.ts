@@ -4,7 +4,7 @@
 import { existsSync, globSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
-import { placeOf } from "../../shared/account.ts";
+import { accountAndKey, placeOf } from "../../shared/account.ts";
 import type {
   EarlierPassword,
   PublicWorkspace,
@@ -96,6 +96,8 @@ export interface WorkspaceToOpen {
 
 export interface OpenAccount {
   id: string;
+  /** The account and its key when it was opened (`accountAndKey`). */
+  name: string;
   registry: WorkspaceManager;
   keys: RememberedKeys;
   openings: Openings;
@@ -180,6 +182,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const open = this.#open;
     if (!open) return false;
     return place === open.place || place === placeOf(this.#options.account.status(), open.id);
+  }
+
+  /** Whether a page that shows this place has the present list: under another key, its ids mean other workspaces. */
+  hasListOf(place: string): boolean {
+    const { account } = this.#options;
+    if (account.mustReopen()) return false;
+    // The account may have got its first key since it was opened.
+    const names = [this.#account?.name, accountAndKey(account.status())];
+    return names.some((name) => place.startsWith(`${name} `));
   }
 
   /** Opens or closes the account to match who is signed in. If that fails, `state` says so. */
@@ -623,7 +634,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
     this.#awaitsListOf = undefined;
-    this.#account = { id: accountId, registry, keys, openings: new Openings(registry, keys) };
+    const name = accountAndKey(account.status());
+    const openings = new Openings(registry, keys);
+    this.#account = { id: accountId, name, registry, keys, openings };
     // A new computer begins with the default workspace, which the account may have deleted long ago.
     const { id } = registry.getActive();
     const present = registry.entries().filter((meta) => !meta.removedElsewhere);
