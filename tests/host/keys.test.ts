@@ -831,6 +831,26 @@ test("a backup that was read before the key came isn't taken for one of that key
   await expect(restored).rejects.toThrow("Your key has come meanwhile.");
 });
 
+test("a window that shows the workspaces of an earlier key changes none of the present one", async () => {
+  const { home, device: laptop } = await person("ada");
+  const { page } = await home.device("tablet", { withKey: false });
+  await page.accountSetupVault();
+  const isOpen = () =>
+    eventually(async () => expect((await page.workspaceState()).activeId).toBeTruthy());
+  await isOpen();
+  page.setPlace((await page.workspaceState()).place);
+  await page.workspaceRename("default", "Tablet");
+  await sendKey(laptop, { page }, true);
+  await isOpen();
+  for (const change of [
+    page.workspaceRename("default", "Mixed up"),
+    page.sharedWorkspaceShare("default"),
+    page.workspaceDelete("default"),
+  ]) {
+    await expect(change).rejects.toThrow("isn’t open any more");
+  }
+});
+
 test("a deleted workspace that was shared after its backup comes back as a new one when that is imported", async () => {
   const { home, device } = await person("ada");
   const { page, shell } = device;
