@@ -109,7 +109,8 @@ export class AccountManager {
 
   async resume(): Promise<void> {
     if (!this.#account.session) await this.#account.restoreSession();
-    if (this.#account.session?.isLeaving) await this.userHasGone();
+    const { isLeaving, isRestoring } = this.#account.session ?? {};
+    if (isLeaving || isRestoring) await this.userHasGone();
     this.#startEngines();
   }
 

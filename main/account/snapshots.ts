@@ -253,7 +253,8 @@ export class Snapshots {
     try {
       // If the process ends meanwhile, the next start signs out. Otherwise a new key could open what is here
       // by then, also for somebody else.
-      await account.noteLeaving();
+      session.isRestoring = true;
+      await account.persistSession();
       account.engines.start();
       await account.boundWorkspace();
       checkRestore();
@@ -264,7 +265,7 @@ export class Snapshots {
       checkRestore();
       const installed = await this.#installBackup(content, checkRestore);
       account.restoring = undefined;
-      delete session.isLeaving;
+      delete session.isRestoring;
       await account.persistSession();
       // This comes last: if the restore failed after it, other devices would be locked out.
       await settledWithin(backfillSharingKey(account), 5000);
@@ -273,13 +274,12 @@ export class Snapshots {
       await account.rounds.syncAll();
       return installed;
     } catch (error) {
+      account.restoring = undefined;
       replaceKey(session, {});
-      delete session.isLeaving;
-      if (account.session === session) {
-        account.stopSyncing();
-        // The key may have been stored in the meantime, together with new tokens.
-        await account.persistSession().catch(() => {});
-      }
+      if (account.session === session) account.stopSyncing();
+      // The account's own key may have come in the meantime, and started another session.
+      delete account.session?.isRestoring;
+      await account.persistSession().catch(() => {});
       throw error;
     } finally {
       account.restoring = undefined;

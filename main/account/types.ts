@@ -91,6 +91,8 @@ export interface AccountSession {
   hasEnded?: true;
   /** The user has pressed "Sign out". Closing the window or the next start completes it. */
   isLeaving?: true;
+  /** The process may have ended while a backup was being restored. Then the next start signs out. */
+  isRestoring?: true;
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;

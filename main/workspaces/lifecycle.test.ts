@@ -87,6 +87,7 @@ async function start() {
     keyStore,
     account: {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
+      currentAccountId: () => signedInAs,
       attachAccountScope: async (attached) => void (scope = attached),
       mustReopen: () => false,
       earlierAccounts: () => Promise.resolve([]),

@@ -55,6 +55,7 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     AccountManager,
     | "attachAccountScope"
     | "awaitsBackedUpList"
+    | "currentAccountId"
     | "earlierAccounts"
     | "hasNewerContent"
     | "knowsList"
@@ -107,6 +108,7 @@ export interface OpenAccount {
 
 interface OpenWorkspace<Backend> {
   id: string;
+  accountId: string;
   /** Its name when it was opened (`placeOf`). */
   place: string;
   key?: Uint8Array;
@@ -166,20 +168,30 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   get account(): OpenAccount | undefined {
-    return this.#account;
+    return this.#isOfOther(this.#account?.id) ? undefined : this.#account;
   }
 
   get backend(): Backend | undefined {
-    return this.#open?.backend;
+    return this.#shown?.backend;
   }
 
   get settings(): SettingsStore | undefined {
-    return this.#open?.settings;
+    return this.#shown?.settings;
+  }
+
+  /** What is open of somebody who has signed out may take long to close. Whoever comes next mustn't see it. */
+  #isOfOther(accountId: string | undefined): boolean {
+    const present = this.#options.account.currentAccountId();
+    return present !== null && present !== accountId;
+  }
+
+  get #shown(): OpenWorkspace<Backend> | undefined {
+    return this.#isOfOther(this.#open?.accountId) ? undefined : this.#open;
   }
 
   /** The account may have got its key since, or may just be signing out. */
   isOpenAs(place: string): boolean {
-    const open = this.#open;
+    const open = this.#shown;
     if (!open) return false;
     return place === open.place || place === placeOf(this.#options.account.status(), open.id);
   }
@@ -217,8 +229,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   list(): PublicWorkspace[] {
-    if (!this.#account) return [];
-    const { registry, openings } = this.#account;
+    if (!this.account) return [];
+    const { registry, openings } = this.account;
     return registry.list().map((workspace) => {
       const earlierPassword =
         workspace.id !== this.#open?.id && this.#earlierPassword(workspace.id);
@@ -241,13 +253,13 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   state(): WorkspaceState {
-    const news = this.#account?.registry.news();
+    const news = this.account?.registry.news();
     return { ...this.#windowState(), ...(news?.length && { news }) };
   }
 
   #windowState(): WorkspaceState {
-    if (this.#open && this.#account) {
-      const { id, place, backend } = this.#open;
+    if (this.#shown && this.account) {
+      const { id, place, backend } = this.#shown;
       const { warning } = backend;
       const state = { activeId: id, place, locked: false, lockedId: null };
       return { ...state, ...(warning && { warning }) };
@@ -259,8 +271,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (this.#awaitsListOf) {
       return { activeId: null, locked: false, lockedId: null, awaitsList: true };
     }
-    const active = this.#account?.registry.getActive();
-    const isLocked = active !== undefined && this.#account?.openings.isProtected(active) === true;
+    const active = this.account?.registry.getActive();
+    const isLocked = active !== undefined && this.account?.openings.isProtected(active) === true;
     return { activeId: null, locked: isLocked, lockedId: isLocked ? active.id : null };
   }
 
@@ -839,7 +851,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       hadOthers: () => hadOthers(registry.get(id) ?? {}),
     });
     const place = placeOf(this.#options.account.status(), id);
-    this.#open = { id, place, key, settings, backend };
+    this.#open = { id, accountId: account.id, place, key, settings, backend };
     backend.onEvent(this.#options.emit);
     try {
       registry.setActive(id);
