@@ -13,6 +13,8 @@ interface CopyToWorkspaceItemsProps {
 type Step =
   | { kind: "closed" | "working" }
   | { kind: "choosing"; others: PublicWorkspace[]; ready: readonly string[] }
+  /** Others would get the copy, and the list may have moved under the pointer. */
+  | { kind: "asking"; workspace: PublicWorkspace }
   | { kind: "done"; text: string };
 
 /** Copies a document to another workspace. The question and the result are shown in the menu. */
@@ -57,6 +59,18 @@ export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps
       return <MenuItem disabled>Copying…</MenuItem>;
     case "done":
       return <Line text={step.text} />;
+    case "asking":
+      return (
+        <>
+          <Line text={`Everyone in ${step.workspace.name} will see the copy.`} />
+          <MenuItem
+            keepOpen
+            onClick={(event) => isFirstPress(event) && void copyTo(step.workspace)}
+          >
+            Copy “{title}” there
+          </MenuItem>
+        </>
+      );
     case "choosing": {
       const { others, ready } = step;
       return (
@@ -67,7 +81,11 @@ export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps
               key={workspace.id}
               workspace={workspace}
               isReady={ready.includes(workspace.id)}
-              onChoose={() => void copyTo(workspace)}
+              onChoose={() =>
+                isWorkspaceShared(workspace)
+                  ? setStep({ kind: "asking", workspace })
+                  : void copyTo(workspace)
+              }
             />
           ))}
         </>

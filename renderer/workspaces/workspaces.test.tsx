@@ -160,6 +160,7 @@ test("a copy goes only where this device can write, and says what came along", a
   );
   expect(document.activeElement!.textContent).toBe("Copy “Recipes” to…");
   await page.click("🌱 Choir · shared");
+  await page.click("Copy “Recipes” there");
   expect(page.text()).toBe("✓ Copied “Recipes” and the 2 items in it to Choir.");
 });
 
