@@ -2,14 +2,12 @@
 // that no other web page can send them.
 
 import { randomBytes } from "node:crypto";
-import type { IncomingMessage, ServerResponse } from "node:http";
+import type { ServerResponse } from "node:http";
 import { cardPage, escapeHtml } from "../main/lib/card-page.ts";
 import { MINUTE_MS } from "./routes.ts";
 
 export interface PageCall {
-  request: IncomingMessage;
   response: ServerResponse;
-  query: URLSearchParams;
   /** The sent form; empty for a plain visit. */
   form: URLSearchParams;
 }
@@ -22,15 +20,13 @@ export interface Page {
 
 const LIFE_MS = 10 * MINUTE_MS;
 
-/** Tokens that work once and only for a short time, each with a value: for forms and sign-ins. */
+/** Tokens that work once and only for a short time, each with a value. */
 export class OneTime<Value> {
   readonly #entries = new Map<string, { value: Value; expiresMs: number }>();
   readonly #now: () => number;
-  readonly #lifeMs: number;
 
-  constructor(now: () => number, lifeMs = LIFE_MS) {
+  constructor(now: () => number) {
     this.#now = now;
-    this.#lifeMs = lifeMs;
   }
 
   issue(value: Value): string {
@@ -38,7 +34,7 @@ export class OneTime<Value> {
       if (expiresMs <= this.#now()) this.#entries.delete(token);
     }
     const token = randomBytes(24).toString("base64url");
-    this.#entries.set(token, { value, expiresMs: this.#now() + this.#lifeMs });
+    this.#entries.set(token, { value, expiresMs: this.#now() + LIFE_MS });
     return token;
   }
 
@@ -66,6 +62,5 @@ button, input { width: 100%; margin: 0 0 10px; padding: 12px 16px; border: 1px s
 button { cursor: pointer; background: var(--page); text-align: center }
 button:hover, button:focus-visible, input:focus { border-color: var(--accent); outline: 1px solid var(--accent) }
 button.main { border-color: var(--accent); background: var(--accent); color: var(--on-accent); font-weight: 600 }
-button.quiet { border-color: transparent; background: none; color: var(--dim) }
 label { display: block; margin: 6px 0; font-size: 14px; color: var(--dim) }
 section { padding: 16px 0 6px; border-top: 1px solid var(--line) }`;

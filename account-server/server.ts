@@ -123,13 +123,12 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       if (!LOOPBACK_HOST.test(request.headers.host ?? "")) {
         throw new Refusal(403, "This server answers on its own machine only.", "host");
       }
-      const query = new URLSearchParams(search);
       const page = pages.find((page) => page.path === path && page.method === request.method);
       if (page) {
         const form = new URLSearchParams((await readBody(request)).toString("utf8"));
-        return await page.answer({ request, response, query, form });
+        return await page.answer({ response, form });
       }
-      await answerJson(request, response, path, query);
+      await answerJson(request, response, path, new URLSearchParams(search));
     } catch (error) {
       refuse(response, error);
     }
