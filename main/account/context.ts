@@ -187,12 +187,11 @@ export abstract class AccountContext {
     attempt: AbortSignal,
   ): Promise<void> {
     const { accountId, deviceId } = result;
-    // Its files and keys are kept, and deleted, under this name. Some disks don't tell "A" from "a".
-    if (!isSafeId(accountId) || accountId !== accountId.toLowerCase())
+    // Files and changes have these names, and the assistant reads them. So they must not be words of the
+    // server. Some disks don't tell "A" from "a".
+    if (!isSafeId(accountId) || !isServerId(accountId))
       throw new Error("The account has an id that cannot be used.");
-    // Every change names the device that has made it, in this form.
-    if (!/^([0-9a-f]{2}|-)+$/i.test(deviceId))
-      throw new Error("This device has an id that cannot be used.");
+    if (!isServerId(deviceId)) throw new Error("This device has an id that cannot be used.");
     const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = result;
     const session: AccountSession = {
       accountId,
@@ -313,6 +312,8 @@ export abstract class AccountContext {
     return id;
   }
 }
+
+const isServerId = (id: string) => /^([0-9a-f]{2}|-)+$/.test(id);
 
 function isSession(value: unknown): value is AccountSession {
   const session = value as Partial<AccountSession> | null | undefined;

@@ -124,8 +124,7 @@ test("sealing twice gives different bytes that both open, also for nothing at al
   expect(one).toHaveLength(28);
   expect(one).not.toEqual(two);
   expect(decrypt(key, one)).toEqual(decrypt(key, two));
-  const other = encrypt(key, key);
-  expect(unwrapDocumentKey(wrapDocumentKey(other, key), key)).toEqual(other);
+  expect(unwrapDocumentKey(wrapDocumentKey(key, key), key)).toEqual(key);
 });
 
 test("a box opens for its recipient and its purpose only", () => {
@@ -142,6 +141,11 @@ describe("damaged input is refused", () => {
   damaged[20]! ^= 1;
   const cases: [string, () => unknown, string | undefined][] = [
     ["short envelope", () => decrypt(key, new Uint8Array(27)), "ciphertext too short"],
+    [
+      "a record in the place of a key",
+      () => unwrapDocumentKey(encryptForKey(key, { log: "default", change: "AAAA" }), key),
+      "This is no key",
+    ],
     ["no envelope", () => openSymmetric(key, new Uint8Array()), "envelope too short"],
     [
       "newer envelope",

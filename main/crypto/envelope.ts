@@ -76,11 +76,20 @@ export function wrapDocumentKey(
   wrappingKey: Uint8Array,
   iv?: Uint8Array,
 ): Uint8Array {
-  return sealSymmetric(wrappingKey, key, iv);
+  return sealSymmetric(wrappingKey, asKey(key), iv);
 }
 
 export function unwrapDocumentKey(blob: Uint8Array, wrappingKey: Uint8Array): Uint8Array {
-  return openSymmetric(wrappingKey, blob);
+  return asKey(openSymmetric(wrappingKey, blob));
+}
+
+/**
+ * Keys come from other people, and are then encrypted with the account's own key, like the records of its
+ * logs. Without this check, somebody could send a whole record as a key, and get it back encrypted.
+ */
+function asKey(bytes: Uint8Array): Uint8Array {
+  if (bytes.length !== KEY_BYTES) throw new Error("This is no key.");
+  return bytes;
 }
 
 /** The result has its own memory, and not a part of Node's shared buffers. */

@@ -115,7 +115,7 @@ export function VaultKeyRequests() {
   });
   return (
     <>
-      {bars}
+      {bars.length > 0 && <div className="key-requests">{bars}</div>}
       {confirming && (
         <CodeDialog
           onCancel={() => setConfirming(undefined)}
