@@ -187,7 +187,7 @@ test("an account to which the server gives another id is the same one here, and 
       ...device
     ) {
       const answer = await enrollWithGrant.apply(this, device);
-      return { ...answer, accountId: `${answer.accountId}x` };
+      return { ...answer, accountId: `${answer.accountId}ab` };
     }),
     vi.spyOn(SyncTransport.prototype, "me").mockRejectedValue(new Error("no address")),
   ];
