@@ -231,14 +231,18 @@ export class AccountManager {
     this.#account.changed();
   }
 
-  /** Resolves when the open workspace has been synced, or the server can't be reached. */
   async unlockVault(key: SessionKey): Promise<void> {
-    const { vaultKeyHex: before } = this.#account.requireSession();
-    await storeReceivedKey(this.#account, key);
-    if (before) this.#account.parked.changeKey(fromHex(before));
+    const account = this.#account;
+    const { vaultKeyHex: before } = account.requireSession();
+    const checkSession = account.sessionCheck();
+    // The host names them only while they are open.
+    const locked = account.parked.buffered();
+    await account.whileClosed(async () => {
+      checkSession();
+      await storeReceivedKey(account, key);
+      if (before) account.parked.changeKey(fromHex(before), locked);
+    });
     this.#startEngines();
-    await this.#account.engines.open?.round();
-    this.#account.changed();
   }
 
   /** Makes this device's key that of the account, if the device with the present key is lost. */
@@ -338,9 +342,9 @@ export class AccountManager {
     ];
   }
 
-  /** Some workspaces may need other ids, which they get when the account is opened again. */
-  mustReopen(): boolean {
-    return this.#account.session?.isFromElsewhere === true;
+  /** Whether everything has to be closed for now, because the account or its key is changing. */
+  mustClose(): boolean {
+    return this.#account.isChanging;
   }
 
   /** Attaches the account's list of workspaces. Call this before any of them opens. */

@@ -44,7 +44,7 @@ export class Account extends AccountContext {
 
   /** The workspace that the host opens after a sign-in; null if that needs a password first. */
   async boundWorkspace(limitMs = OPENING_LIMIT_MS): Promise<WorkspaceBinding | null> {
-    if (this.binding && !this.session?.isFromElsewhere) return this.binding;
+    if (this.binding) return this.binding;
     this.#opensWithoutKey = true;
     await settledWithin(Promise.resolve(this.options.onEvent?.()), limitMs);
     this.#opensWithoutKey = false;

@@ -64,6 +64,7 @@ async function aPhone(name: string, clock = controlledClock()) {
   phones.push(account);
   const idToken = await server.identityOf("ada@home.example");
   const { accountId } = await account.signInWithGoogle({ idToken, deviceName: name });
+  if (!(await account.adoptKeptVaultKey())) await account.setupNewVault();
   await account.attachAccountScope({
     accountId,
     workspaceRegistry: registry.syncBacking(),
@@ -82,7 +83,6 @@ async function aPhone(name: string, clock = controlledClock()) {
 /** A phone with a note, backed up; the server then forgets its log. */
 async function backedUp() {
   const phone = await aPhone("old");
-  await phone.account.setupNewVault();
   phone.store.create({ type: "note", title: "Shopping" });
   await phone.account.syncNow();
   expect(await phone.cloud.backUpNow()).toBe(true);
@@ -95,7 +95,6 @@ const titles = (store: DocumentStore) => store.list().map(({ title }) => title);
 test("after a reinstall the key and a pruned workspace come back by themselves", async () => {
   await backedUp();
   const phone = await aPhone("new");
-  expect(await phone.account.adoptKeptVaultKey()).toBe(true);
   await vi.waitFor(() => expect(titles(phone.store)).toEqual(["Shopping"]), 60_000);
   expect(await phone.cloud.platformBackupStatus()).toMatchObject({ notInBackup: [] });
 });
@@ -104,7 +103,6 @@ test("a readable copy, which anybody could have put into the cloud, is refused",
   const { account } = await backedUp();
   cloud = await account.snapshots.exportSyncSnapshot("");
   const phone = await aPhone("new");
-  await phone.account.adoptKeptVaultKey();
   const refusal = expect.objectContaining({ name: "CloudBackupUnreadableError" }) as unknown;
   await vi.waitFor(() => expect(phone.errors.mock.calls.flat()).toContainEqual(refusal), 60_000);
   expect(titles(phone.store)).toEqual([]);
@@ -114,7 +112,6 @@ test("a cloud out of reach is asked again after growing pauses", async () => {
   await backedUp();
   isCloudReachable = false;
   const phone = await aPhone("new");
-  await phone.account.adoptKeptVaultKey();
   for (const [attempt, pauseMs] of [60_000, 120_000, 240_000].entries()) {
     await vi.waitFor(() => expect(phone.clock.armed).toBeGreaterThan(0), 60_000);
     await vi.waitFor(() => expect(phone.download).toHaveBeenCalledTimes(attempt + 1), 60_000);
@@ -131,7 +128,6 @@ test("a phone that is behind does not replace the copy in the cloud", async () =
   const whole = cloud;
   isCloudReachable = false;
   const phone = await aPhone("new");
-  await phone.account.adoptKeptVaultKey();
   await phone.account.syncNow();
   expect(await phone.cloud.backUpNow()).toBe(false);
   expect(await phone.cloud.platformBackupStatus()).toMatchObject({

@@ -39,6 +39,8 @@ export abstract class AccountContext {
   transport: SyncTransport | null = null;
   scope: AccountScope | null = null;
   binding: WorkspaceBinding | null = null;
+  /** The session or its key is being changed, so nothing may be open (`whileClosed`). */
+  isChanging = false;
   /** Resolves when this account's sharing key has been published. Never rejects. */
   sharingBackfill: Promise<void> = Promise.resolve();
   isClosed = false;
@@ -71,6 +73,7 @@ export abstract class AccountContext {
   #attempt: AbortController | undefined;
   #attemptSince = 0;
 
+  readonly #changes = new SerialQueue();
   readonly #writes = new SerialQueue();
   #installId: string | undefined;
 
@@ -178,9 +181,26 @@ export abstract class AccountContext {
   }
 
   /**
-   * Starts the session after any kind of sign-in. A device without a key may join another account
-   * while signed in, and then the workspaces that are open belong to the old one.
+   * Changes the session or its key after the host has closed everything. The first workspaces of all
+   * accounts and keys have the same id, so what is still open could go on in another one.
    */
+  whileClosed(change: () => Promise<void>): Promise<void> {
+    return this.#changes.run(async () => {
+      this.isChanging = true;
+      try {
+        await this.options.onEvent?.();
+        this.stopSyncing();
+        this.scope = null;
+        this.binding = null;
+        await change();
+      } finally {
+        this.isChanging = false;
+        this.changed();
+      }
+    });
+  }
+
+  /** Starts the session after any kind of sign-in. */
   async adoptSession(
     result: SignInResult,
     identity: SessionIdentity,
@@ -205,31 +225,28 @@ export abstract class AccountContext {
       ...identity.key,
     };
     session.earlierAccounts = await claimNotesHere(this.options, session);
-    // The user may have given up while a long answer was read, or closed the lid long ago.
-    await nextTurn();
-    if (this.now() - this.#attemptSince > ATTEMPT_LIMIT_MS) this.#endAttempt();
-    attempt.throwIfAborted();
-    const { credentials } = this.options;
-    await this.#writes.run(async () => {
-      const old = await readStoredJson(credentials, SESSION_CREDENTIAL);
-      if (!isSession(old.value)) {
-        if (old.text !== undefined) await setTextAside(credentials, SESSION_CREDENTIAL, old.text);
-      } else if (old.value.vaultKeyHex) {
-        // Nobody has signed out: the file couldn't be read when the application started.
-        await keepVaultKeys(credentials, old.value);
-      }
-      await this.#write(session);
+    await this.whileClosed(async () => {
+      // The user may have given up while a long answer was read, or closed the lid long ago.
+      await nextTurn();
+      if (this.now() - this.#attemptSince > ATTEMPT_LIMIT_MS) this.#endAttempt();
+      attempt.throwIfAborted();
+      const { credentials } = this.options;
+      await this.#writes.run(async () => {
+        const old = await readStoredJson(credentials, SESSION_CREDENTIAL);
+        if (!isSession(old.value)) {
+          if (old.text !== undefined) await setTextAside(credentials, SESSION_CREDENTIAL, old.text);
+        } else if (old.value.vaultKeyHex) {
+          // Nobody has signed out: the file couldn't be read when the application started.
+          await keepVaultKeys(credentials, old.value);
+        }
+        await this.#write(session);
+      });
+      this.transport?.end();
+      this.session = session;
+      this.transport = this.buildTransport(session);
+      this.isForgotten = false;
+      this.isKeyClosed = await isKeyClosed(credentials, { isSignedIn: true }).catch(() => false);
     });
-    this.stopSyncing();
-    if (this.session && this.session.accountId !== accountId) {
-      this.scope = null;
-      this.binding = null;
-    }
-    this.transport?.end();
-    this.session = session;
-    this.transport = this.buildTransport(session);
-    this.isForgotten = false;
-    this.isKeyClosed = await isKeyClosed(credentials, { isSignedIn: true }).catch(() => false);
   }
 
   /**

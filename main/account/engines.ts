@@ -190,10 +190,7 @@ export class PartitionEngines {
 
   #canRun(): boolean {
     const { session, transport, scope, isClosed } = this.#account;
-    // The host may still have the workspaces of another account open.
-    const isOwn = session !== null && scope?.accountId === session.accountId;
-    if (!isOwn || session.isFromElsewhere) return false;
-    return session.vaultKeyHex !== undefined && transport !== null && !isClosed;
+    return !!session?.vaultKeyHex && transport !== null && scope !== null && !isClosed;
   }
 
   /** If the engine can't be created, the workspace still opens, and its status shows the reason. */

@@ -35,7 +35,7 @@ export class ParkedWorkspaces {
   async park(hasEngine: (workspaceId: string) => boolean): Promise<void> {
     const { session, transport, plans, onError } = this.#account;
     if (!session?.vaultKeyHex || !transport) return;
-    const buffered = this.#buffered();
+    const buffered = this.buffered();
     const waiting = buffered.filter(({ workspaceId }) => !hasEngine(workspaceId));
 
     for (const { workspaceId, pendingDb } of waiting) {
@@ -103,7 +103,7 @@ export class ParkedWorkspaces {
 
   /** Keeps a copy for a workspace until it opens. False if the workspace isn't waiting for that. */
   keep(workspaceId: string, copy: SnapshotToInstall): boolean {
-    const target = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
+    const target = this.buffered().find((partition) => partition.workspaceId === workspaceId);
     if (!target) return false;
     const path = target.pendingDb();
     keepSnapshot(path, copy, this.#vaultKey());
@@ -115,8 +115,8 @@ export class ParkedWorkspaces {
   }
 
   /** Call this when the account has got another key. */
-  changeKey(before: Uint8Array): void {
-    for (const { workspaceId, pendingDb } of this.#buffered()) {
+  changeKey(before: Uint8Array, locked: BufferedPartition[]): void {
+    for (const { workspaceId, pendingDb } of locked) {
       try {
         const path = pendingDb();
         this.#open(workspaceId, path).changeKey(before, this.#vaultKey());
@@ -165,13 +165,13 @@ export class ParkedWorkspaces {
 
   #storeOf(workspaceId: string, pendingDb?: () => string): PendingChangeStore | undefined {
     const isWanted = (partition: BufferedPartition) => partition.workspaceId === workspaceId;
-    const path = pendingDb ?? this.#buffered().find(isWanted)?.pendingDb;
+    const path = pendingDb ?? this.buffered().find(isWanted)?.pendingDb;
     return path && this.#open(workspaceId, path());
   }
 
   unsent(): number {
     const unsent = new Map(this.#unsent);
-    for (const { workspaceId, pendingDb } of this.#buffered()) {
+    for (const { workspaceId, pendingDb } of this.buffered()) {
       try {
         unsent.set(workspaceId, this.#open(workspaceId, pendingDb()).unsent());
       } catch (error) {
@@ -195,7 +195,7 @@ export class ParkedWorkspaces {
   }
 
   /** The host lists a workspace until it is open, so that no changes are lost in between. */
-  #buffered(): BufferedPartition[] {
+  buffered(): BufferedPartition[] {
     const { options, binding } = this.#account;
     const listed = options.bufferedPartitions?.() ?? [];
     return listed.filter(({ workspaceId }) => workspaceId !== binding?.workspaceId);

@@ -238,24 +238,27 @@ export class Snapshots {
     const isKeyNew = content.vaultKey === undefined;
     // The server could name a stolen key as the account's. Only one that replaces another counts as new.
     const keySince = isKeyNew || isOtherKey ? account.now() : (content.keySince ?? 0);
-    replaceKey(session, {
-      vaultKeyHex,
-      keySince,
-      isFromElsewhere: true,
-      isKeyNew: isKeyNew || undefined,
-      replacesKey: true,
-    });
-    const checkRestore = account.sessionCheck();
-    // The list comes first, because it says which workspaces have a password. These must not open
-    // without it or be stored unencrypted.
-    account.restoring = "list";
-    account.usedLast = content.workspaces.at(-1)?.partition;
+    let checkRestore = checkSession;
     try {
-      // If the process ends meanwhile, the next start signs out. Otherwise a new key could open what is here
-      // by then, also for somebody else.
-      session.isRestoring = true;
-      await account.persistSession();
-      account.engines.start();
+      await account.whileClosed(async () => {
+        checkSession();
+        replaceKey(session, {
+          vaultKeyHex,
+          keySince,
+          isFromElsewhere: true,
+          isKeyNew: isKeyNew || undefined,
+          replacesKey: true,
+        });
+        checkRestore = account.sessionCheck();
+        // The list comes first, because it says which workspaces have a password. These must not open
+        // without it or be stored unencrypted.
+        account.restoring = "list";
+        account.usedLast = content.workspaces.at(-1)?.partition;
+        // If the process ends meanwhile, the next start signs out. Otherwise a new key could open what is
+        // here by then, also for somebody else.
+        session.isRestoring = true;
+        await account.persistSession();
+      });
       await account.boundWorkspace();
       checkRestore();
       if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
@@ -274,12 +277,14 @@ export class Snapshots {
       await account.rounds.syncAll();
       return installed;
     } catch (error) {
-      account.restoring = undefined;
-      replaceKey(session, {});
-      if (account.session === session) account.stopSyncing();
+      const giveUp = async () => {
+        account.restoring = undefined;
+        replaceKey(session, {});
+        delete account.session?.isRestoring;
+        await account.persistSession().catch(() => {});
+      };
       // The account's own key may have come in the meantime, and started another session.
-      delete account.session?.isRestoring;
-      await account.persistSession().catch(() => {});
+      await (account.session === session ? account.whileClosed(giveUp) : giveUp());
       throw error;
     } finally {
       account.restoring = undefined;

@@ -5,7 +5,6 @@ import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { isMissing } from "../sync/client/net.ts";
-import { hasOtherKey } from "../sync/engine/engine-store.ts";
 import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
@@ -82,10 +81,7 @@ export async function storeReceivedKey(account: AccountContext, key: SessionKey)
   // The account's logs and backups still contain data that was encrypted with the old key.
   if (isOther) await keepVaultKeys(account.options.credentials, session);
   await account.storeVaultKey(session, key);
-  if (!isOther) return;
-  // Engines that are running would still encrypt with the old key.
-  account.stopSyncing();
-  account.beginAnew();
+  if (isOther) account.beginAnew();
 }
 
 /** Uses a kept key again. Never rejects, because the user can still get the key in another way. */
@@ -116,19 +112,17 @@ export async function adoptKeptVaultKey(
       ? publishedKeyOf(latest) === publicKey
       : !(await hasVaultElsewhere(account));
     if (!isTheAccounts || !(await mayUseKey(account.options, latest, since))) return false;
-    if (account.session !== session || session.vaultKeyHex) return false;
-    const { scope } = account;
-    // What is open here may belong to another key. Then it has to be opened again (`setApart`).
-    const isOther = scope && hasOtherKey(scope.registrySyncDb(), fromHex(latest));
-    const isFromElsewhere = isOther || undefined;
-    await account.storeVaultKey(session, { vaultKeyHex: latest, keySince: since, isFromElsewhere });
+    await account.whileClosed(async () => {
+      if (account.session !== session || session.vaultKeyHex) return;
+      await account.storeVaultKey(session, { vaultKeyHex: latest, keySince: since });
+    });
+    if (account.session !== session) return false;
   } catch (error) {
     account.onError("adopt kept vault key", error);
     return false;
   }
   withdrawKeyRequest(account);
   startEngines();
-  account.changed();
   void account.cloudBackup?.restoreFromCloudIfStranded({ interactive: true, syncFirst: true });
   return true;
 }

@@ -78,10 +78,16 @@ function emailsOf(list: unknown): string[] {
 }
 
 /** Invites one after another. If one address fails, the others are still invited. */
-async function inviteAll(service: SharedWorkspacesService, id: string, emails: string[]) {
+async function inviteAll(
+  service: SharedWorkspacesService,
+  id: string,
+  emails: string[],
+  { signal }: ToolContext,
+) {
   const invited: string[] = [];
   const notInvited: { email: string; reason: string }[] = [];
   for (const email of emails) {
+    signal?.throwIfAborted();
     try {
       await service.invite(id, email);
       invited.push(email);
@@ -246,7 +252,7 @@ export function workspacePlugin(
         return {
           ...created,
           sharing: "shared-by-you",
-          ...(await inviteAll(service, id, emails)),
+          ...(await inviteAll(service, id, emails, call)),
         };
       },
     },
@@ -274,7 +280,7 @@ export function workspacePlugin(
           workspace: name,
           sharing: "shared-by-you",
           ...(newlyShared && { newlyShared }),
-          ...(await inviteAll(service, id, emails)),
+          ...(await inviteAll(service, id, emails, call)),
         };
       },
     },

@@ -87,9 +87,8 @@ async function start() {
     keyStore,
     account: {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
-      currentAccountId: () => signedInAs,
       attachAccountScope: async (attached) => void (scope = attached),
-      mustReopen: () => false,
+      mustClose: () => false,
       earlierAccounts: () => Promise.resolve([]),
       awaitsBackedUpList: () => false,
       knowsList: () => true,

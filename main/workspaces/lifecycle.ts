@@ -55,12 +55,11 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     AccountManager,
     | "attachAccountScope"
     | "awaitsBackedUpList"
-    | "currentAccountId"
     | "earlierAccounts"
     | "hasNewerContent"
     | "knowsList"
     | "mayOpen"
-    | "mustReopen"
+    | "mustClose"
     | "releaseWorkspace"
     | "seenOf"
     | "sendOpenWorkspace"
@@ -108,7 +107,6 @@ export interface OpenAccount {
 
 interface OpenWorkspace<Backend> {
   id: string;
-  accountId: string;
   /** Its name when it was opened (`placeOf`). */
   place: string;
   key?: Uint8Array;
@@ -168,30 +166,20 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   get account(): OpenAccount | undefined {
-    return this.#isOfOther(this.#account?.id) ? undefined : this.#account;
+    return this.#account;
   }
 
   get backend(): Backend | undefined {
-    return this.#shown?.backend;
+    return this.#open?.backend;
   }
 
   get settings(): SettingsStore | undefined {
-    return this.#shown?.settings;
-  }
-
-  /** What is open of somebody who has signed out may take long to close. Whoever comes next mustn't see it. */
-  #isOfOther(accountId: string | undefined): boolean {
-    const present = this.#options.account.currentAccountId();
-    return present !== null && present !== accountId;
-  }
-
-  get #shown(): OpenWorkspace<Backend> | undefined {
-    return this.#isOfOther(this.#open?.accountId) ? undefined : this.#open;
+    return this.#open?.settings;
   }
 
   /** The account may have got its key since, or may just be signing out. */
   isOpenAs(place: string): boolean {
-    const open = this.#shown;
+    const open = this.#open;
     if (!open) return false;
     return place === open.place || place === placeOf(this.#options.account.status(), open.id);
   }
@@ -199,7 +187,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   /** Whether a page that shows this place has the present list: under another key, its ids mean other workspaces. */
   hasListOf(place: string): boolean {
     const { account } = this.#options;
-    if (account.mustReopen()) return false;
+    if (account.mustClose()) return false;
     // The account may have got its first key since it was opened.
     const names = [this.#account?.name, accountAndKey(account.status())];
     return names.some((name) => place.startsWith(`${name} `));
@@ -258,8 +246,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   #windowState(): WorkspaceState {
-    if (this.#shown && this.account) {
-      const { id, place, backend } = this.#shown;
+    if (this.#open && this.#account) {
+      const { id, place, backend } = this.#open;
       const { warning } = backend;
       const state = { activeId: id, place, locked: false, lockedId: null };
       return { ...state, ...(warning && { warning }) };
@@ -561,8 +549,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     await this.#deleteForgotten();
     if (this.#failure?.accountId !== accountId) this.#failure = undefined;
     if (this.#awaitsListOf !== accountId) this.#awaitsListOf = undefined;
-    if (!signedIn || !accountId) return this.#closeAccount();
-    if (this.#account?.id === accountId && !this.#options.account.mustReopen()) {
+    if (!signedIn || !accountId || this.#options.account.mustClose()) return this.#closeAccount();
+    if (this.#account?.id === accountId) {
       if (this.#isRetryDue() || this.#hasLostItsLock()) await this.#openActive(this.#account);
       void this.#followDeletionsSoon();
       return;
@@ -851,7 +839,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       hadOthers: () => hadOthers(registry.get(id) ?? {}),
     });
     const place = placeOf(this.#options.account.status(), id);
-    this.#open = { id, accountId: account.id, place, key, settings, backend };
+    this.#open = { id, place, key, settings, backend };
     backend.onEvent(this.#options.emit);
     try {
       registry.setActive(id);

@@ -15,6 +15,10 @@ async function serve(listener: RequestListener): Promise<string> {
 const silences: Record<string, RequestListener> = {
   "that never answers": () => {},
   "whose answer stops half-way": (_, response) => void response.write('{"half'),
+  "whose answer comes in drops": (_, response) => {
+    const timer = setInterval(() => response.write(" "), 10);
+    response.on("close", () => clearInterval(timer));
+  },
 };
 for (const [name, listener] of Object.entries(silences)) {
   test(`a server ${name} times out`, async () => {

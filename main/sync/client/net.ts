@@ -10,6 +10,8 @@ import { isPermanent } from "../../lib/errors.ts";
 export const REQUEST_TIMEOUT_MS = 20_000;
 /** For every 16 bytes, a request gets another millisecond, because connections can be slow. */
 const SLOWEST_BYTES_PER_MS = 16;
+/** An answer that comes in drops could keep the user waiting for hours. */
+const LONGEST_SILENCES = 10;
 /** No normal answer is longer, and reading an endless one would keep the program busy. */
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 /** For documents, with their pictures. */
@@ -67,7 +69,7 @@ export class KeyRotatedError extends SyncApiError {
   }
 }
 
-/** Resolves with any status. The time limit starts again with each part of the answer. */
+/** Resolves with any status. The time limit starts again with each part of the answer, but not for ever. */
 export async function netFetch(
   url: string,
   init: RequestInit,
@@ -79,6 +81,7 @@ export async function netFetch(
   const timeoutMs = silenceMs + sentBytes / SLOWEST_BYTES_PER_MS;
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs);
+  const startedMs = performance.now();
   const signal = init.signal ? AbortSignal.any([limit.signal, init.signal]) : limit.signal;
   try {
     // With a redirect, tokens could be sent to another host.
@@ -90,6 +93,8 @@ export async function netFetch(
     for await (const piece of response.body as AsyncIterable<Uint8Array>) {
       timer.refresh();
       bytes += piece.length;
+      const longestMs = LONGEST_SILENCES * timeoutMs + bytes / SLOWEST_BYTES_PER_MS;
+      if (performance.now() - startedMs > longestMs) limit.abort();
       if (bytes > maxBytes) throw new Error("the answer is too large");
       pieces.push(piece);
     }

@@ -68,12 +68,9 @@ export abstract class SignedInCalls {
     const { baseUrl, onAnswer, now = systemClock } = this.#options;
     const sentMs = now();
     const { signal } = this.#ending;
-    const sent = send(baseUrl + path, { ...init, headers, signal }, timeoutMs);
-    // Long records are sent by a thread, which the signal doesn't reach.
-    const response = await unlessAborted(sent, signal, () =>
-      Promise.reject(signal.reason as Error),
+    const response = await this.#untilEnd(
+      send(baseUrl + path, { ...init, headers, signal }, timeoutMs),
     );
-    signal.throwIfAborted();
     checkWhoAnswers(response);
     onAnswer?.(response.headers.get("date"), sentMs);
     if (response.status === 401 && !retried) {
@@ -84,6 +81,14 @@ export abstract class SignedInCalls {
       throw new SyncApiError(response.status, await errorMessage(response));
     }
     return response;
+  }
+
+  /** For long answers, and for the thread that sends and reads long records: no signal reaches these. */
+  async #untilEnd<T>(work: Promise<T>): Promise<T> {
+    const { signal } = this.#ending;
+    const value = await unlessAborted(work, signal, () => Promise.reject(signal.reason as Error));
+    signal.throwIfAborted();
+    return value;
   }
 
   async exchangeRefreshToken(): Promise<void> {
@@ -128,14 +133,17 @@ export abstract class SignedInCalls {
     path: string,
     isAnswer?: (body: Record<string, unknown>) => boolean,
   ): Promise<Answer> {
-    return answerOf(await this.request(path), isAnswer);
+    return this.#untilEnd(answerOf(await this.request(path), isAnswer));
   }
 
   /** Records are sent as base64, and a page of them can be long. */
   protected async readRecords<Page>(path: string, since: number): Promise<Page> {
     const response = await this.request(path, {}, false, undefined, [], fetchContent);
-    const answer = await gathered(response);
-    const page = await onRecords(answer.length, "unpack", answer, since);
+    const unpack = async () => {
+      const answer = await gathered(response);
+      return onRecords(answer.length, "unpack", answer, since);
+    };
+    const page = await this.#untilEnd(unpack());
     if (page) return page as Page;
     throw senseless(response);
   }

@@ -87,7 +87,8 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
           <div className="app">
             <RingingBar key={activeId} />
             <div className="account-bars">
-              <VaultKeyRequests />
+              {/* They hide the other notices, and one of those says how to sign in again. */}
+              {!status?.sessionEnded && <VaultKeyRequests />}
               <SyncBootstrapBar />
               <OtherKeyBar />
               <DeviceRequestBar />
