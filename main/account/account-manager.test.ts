@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
 import { FileCredentialStore } from "../connections/credential-store.ts";
@@ -48,6 +49,24 @@ async function computer(name = "laptop", serverUrl = server.url, syncIntervalMs?
 
 const vaultKeyOf = async (credentials: FileCredentialStore) =>
   (JSON.parse((await credentials.get("account.session"))!) as { vaultKeyHex?: string }).vaultKeyHex;
+
+test("another key comes only after the host has closed everything", async () => {
+  const { account, credentials, signIn, onEvent } = await computer();
+  await signIn();
+  await account.setupNewVault();
+  const before = await vaultKeyOf(credentials);
+  const whileClosing: unknown[] = [];
+  onEvent.mockImplementation(async () => {
+    if (!account.mustClose()) return;
+    await setImmediate();
+    whileClosing.push(await vaultKeyOf(credentials));
+  });
+  const vaultKeyHex = "ab".repeat(32);
+  await account.unlockVault({ vaultKeyHex, keySince: Date.now() });
+  expect(whileClosing).toEqual([before]);
+  expect(await vaultKeyOf(credentials)).toBe(vaultKeyHex);
+  expect(account.mustClose()).toBe(false);
+});
 
 test("a first sign-in gets a key, and a restart finds both", async () => {
   const { account, credentials, signIn, onEvent } = await computer();
