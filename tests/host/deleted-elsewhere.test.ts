@@ -311,8 +311,15 @@ for (const { name, before, last, isOnlyOne } of passwords) {
     await laptop.page.workspaceSwitch("default");
     await laptop.page.workspaceDelete(id);
     await laptop.page.syncNow();
+    // It would bring back the workspace that the desk has deleted, and this one would have to go there.
+    await laptop.quit();
     mend();
     await desk.start();
+    await eventually(async () => {
+      expect((await desk.page.workspaceState()).news?.join()).toContain("It stays");
+    });
+    await desk.page.syncNow();
+    await laptop.start();
 
     await eventually(async () => {
       const back = (await laptop.page.workspacesList()).find((workspace) => workspace.id === id);
