@@ -900,6 +900,7 @@ export class SharingManager {
     }
     try {
       const granteeAccount = await this.#grant(collectionId, invite, role);
+      if (!granteeAccount) return false;
       this.#edit(share, invite.id, { role, status: "accepted", granteeAccount });
       this.#forget(invite.id);
       return true;
@@ -914,13 +915,19 @@ export class SharingManager {
 
   /**
    * Gives the collection's key to somebody, once the account's other devices can get it too. If one
-   * of them then removes this person, its new key counts as the later one, whatever its clock says.
+   * of them then removes this person, its new key counts as the later one, whatever its clock says. If one
+   * has done so by now, nobody gets anything.
    */
-  async #grant(collectionId: string, invite: AcceptedInvite, role: ShareRole): Promise<string> {
+  async #grant(
+    collectionId: string,
+    invite: AcceptedInvite,
+    role: ShareRole,
+  ): Promise<string | undefined> {
     const { engine, transport } = this.#options;
     const isUnsent = () => engine.unsentDocuments().includes(collectionId);
     if (isUnsent()) await engine.syncNow();
     if (isUnsent()) throw new Error(CANNOT_SYNC);
+    if (!this.#isGuest(invite)) return undefined;
     this.#options.guests.tieToKey(invite, invite.acceptorPublicKey, collectionId);
     const wrappedKey = engine.sealKeyFor(fromHex(invite.acceptorPublicKey), collectionId);
     const grant = { inviteId: invite.id, role, wrappedKey };
@@ -963,12 +970,12 @@ export class SharingManager {
     const { collectionId, inviteId, removal } = memo;
     // Under the new keys, so that no other device shows this and goes on writing under earlier ones.
     const showRemoved = () => share && this.#edit(share, inviteId, { status: "revoked" });
-    const rule = engine.ruleOf(collectionId);
-    if (!memo.areKeysNew && rule) {
+    if (!memo.areKeysNew && engine.ruleOf(collectionId)) {
       try {
         await this.#readKeys();
-        // Every document gets a new key. This also finds documents that another device has added.
-        await engine.ensureOwnedCollection(collectionId, rule);
+        // Every document gets a new key. This also finds documents that another device has added. That one may
+        // have ended the sharing, too.
+        await engine.ensureOwnedCollection(collectionId, engine.ruleOf(collectionId)!);
       } catch (error) {
         // The server could let only this fail, and what is written until then needs new keys, too.
         if (!memo.hasFirstKeys) engine.stopSharing(collectionId);
@@ -996,7 +1003,7 @@ export class SharingManager {
     const invites = await transport.listOutgoingInvites();
     for (const { inviteId, role, status } of grants) {
       const invite = invites.find(({ id }) => id === inviteId);
-      if (status !== "active" || !invite || !isAccepted(invite) || !this.#isGuest(invite)) continue;
+      if (status !== "active" || !invite || !isAccepted(invite)) continue;
       try {
         await this.#grant(collectionId, invite, role);
       } catch (error) {

@@ -897,6 +897,26 @@ test("nobody is let in when another computer has just taken their invite back", 
   for (const spy of [news, letIn]) spy.mockRestore();
 });
 
+test("a new role that was cut short brings no key to whom another computer has taken out since", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  const { collectionId } = await sharedFolder(ada, [ben, cleo]);
+  const desktop = await ada.home.device("desktop");
+  const grants = vi.spyOn(SyncTransport.prototype, "createGrant");
+  grants.mockImplementationOnce(() => new Promise(() => {}));
+  ada.page.shareChangeRole(collectionId, ben.email, "viewer").catch(() => {});
+  await eventually(() => expect(grants).toHaveBeenCalled());
+  await ada.quit();
+
+  const { people } = await desktop.page.shareRemovePerson(collectionId, ben.email);
+  await settle(desktop);
+  grants.mockClear();
+  await ada.start();
+  await settle(ada);
+  const his = people.find(({ email }) => email === ben.email)!.inviteId;
+  expect(grants.mock.calls.map(([, { inviteId }]) => inviteId)).not.toContain(his);
+  grants.mockRestore();
+});
+
 test("whoever accepts an invite whose sending has failed can be invited again", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { trip } = await shared(ada, []);
