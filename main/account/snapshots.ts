@@ -339,8 +339,9 @@ export class Snapshots {
     if (content.single?.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
+    const checkSession = this.#account.sessionCheck();
     await this.#account.engines.takeList(content.list, [into]);
-    return this.installSnapshot(content, { into, ...FROM_A_DEVICE });
+    return this.installSnapshot(content, { into, checkSession, ...FROM_A_DEVICE });
   }
 
   /**
