@@ -28,8 +28,7 @@ import {
   release,
   type NewState,
 } from "../merging/crdt-document.ts";
-import { firstTypes } from "../merging/crdt-past.ts";
-import { fromCrdtDoc } from "../merging/crdt-reading.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
 import { emitPersonal, isPast, movesOf } from "./partition-outbox.ts";
 import type { Mark } from "./marks.ts";
@@ -458,18 +457,8 @@ export function sharesReceivedFrom({ database }: EngineContext, docId: string): 
 
 /** A deleted document keeps its folder, so that its deletion reaches the right people. */
 export function subjectOf(engine: EngineContext, docId: string): Subject | undefined {
-  const { database, store, hadMembers } = engine;
-  const saved = database.readState(docId);
-  if (!saved) return store.get(docId);
-  const state = loadCrdtDoc(saved.state);
-  const { type, tags, data } = fromCrdtDoc(state);
-  // Of what has begun as two things, each computer may show another one. So it is in no share. Only
-  // former members can have done that, and the search takes time.
-  const isOneThing = !hadMembers || new Set(firstTypes(state)).size < 2;
-  release(state);
-  // The store keeps the type, and the screens show its tree, whatever others have made of the history.
-  const shown = store.get(docId)?.type ?? type;
-  return { id: docId, type: isOneThing ? shown : "", tags, data };
+  const saved = engine.database.readState(docId);
+  return saved ? { id: docId, ...readSaved(saved.state) } : engine.store.get(docId);
 }
 
 /** The collections whose rules match a document or one of the folders around it. */
@@ -477,22 +466,22 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
   // What lies in a folder of somebody else stays private, wherever they put that folder. So does
   // what a deleted folder leaves behind, as nothing shows any more that it is shared.
   const isEnd = (id: string) => engine.database.isDeleted(id) || isReceived(engine, id);
-  const ancestry = new Set([subject.id]);
+  const ancestry = new Set(subject.type === FOLDER_TYPE ? [subject.id] : []);
   const outOf = new Set<string>();
   for (let current: Subject | undefined = subject; current;) {
     const parentId = parentIdOf(current);
     if (!parentId || ancestry.has(parentId) || isEnd(parentId)) break;
-    ancestry.add(parentId);
-    // The folder was taken out, even if its new place isn't known here yet.
-    for (const id of sharesWithout(engine, parentId)) outOf.add(id);
     // After a fresh start, somebody else's folder is a copy. Only who gets the copy itself has it.
     current = isFromOthers(engine, parentId) ? undefined : subjectOf(engine, parentId);
     // No screen shows what lies in a note, so a guest could hide there that a folder is shared.
-    if (current?.type !== FOLDER_TYPE) break;
+    if (current && current.type !== FOLDER_TYPE) break;
+    ancestry.add(parentId);
+    // The folder was taken out, even if its new place isn't known here yet.
+    for (const id of sharesWithout(engine, parentId)) outOf.add(id);
   }
   const matches = (rule: ShareRule) => {
     if (rule.kind === "folder") return ancestry.has(rule.rootId) && !outOf.has(rule.collectionId);
-    if (rule.kind === "list") return rule.docId === subject.id;
+    if (rule.kind === "list") return subject.type === "list" && rule.docId === subject.id;
     return rule.kind === "tag" && subject.type === "todo" && subject.tags.includes(rule.tag);
   };
   return new Set(rules.filter(matches).map((rule) => rule.collectionId));

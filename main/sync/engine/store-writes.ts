@@ -13,7 +13,7 @@ import {
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
-import { originOf, safeType } from "../merging/crdt-past.ts";
+import { originOf } from "../merging/crdt-past.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import {
   sameContent,
@@ -21,14 +21,7 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "../merging/crdt-shape.ts";
-import {
-  isFromOthers,
-  isHeldAsOwn,
-  isReceived,
-  PARTITION,
-  sharesSentTo,
-  sharesStillWith,
-} from "./routing.ts";
+import { isHeldAsOwn, isReceived, PARTITION, sharesSentTo, sharesStillWith } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -108,12 +101,8 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
-  const safe = safeType(engine.database.readState(docId)!.state, type, {
-    wasShared: wasShared(engine, docId),
-    isFromOthers: isFromOthers(engine, docId),
-  });
   const times = { createdAt, updatedAt: updatedAt || createdAt };
-  return store.create({ id: docId, type: safe, ...fields, ...times });
+  return store.create({ id: docId, type, ...fields, ...times });
 }
 
 /**
@@ -131,14 +120,6 @@ function outOfOwnFolder(engine: EngineContext, docId: string, shape: CrdtDocShap
   if (!isTheirs || !isHeldAsOwn(engine, parentId)) return data;
   const { collectionId } = (data.share ?? {}) as { collectionId?: unknown };
   return shares.some((id) => id === collectionId) ? data : withNest(data, { parentId: null });
-}
-
-/** Whether others could ever write in the document. */
-function wasShared({ database, hadMembers }: EngineContext, docId: string): boolean {
-  if (hadMembers) return true;
-  const found = database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}
-    UNION SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
-  return found !== undefined;
 }
 
 /**

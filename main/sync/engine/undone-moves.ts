@@ -85,17 +85,12 @@ export function returnToShare(
   const [old, now] = [sharesAt(engine, id, before), sharesAt(engine, id, shape)];
   const isMoved = now.some((id) => !old.includes(id)) || (now.length === 0 && old.length > 0);
   const { share } = before.data;
-  // The store keeps the type, but whether tags share the document depends on what its history says.
-  const { type } = before;
-  if (!isMoved && type === shape.type && isDeepStrictEqual(share, shape.data.share)) {
-    return undefined;
-  }
+  if (!isMoved && isDeepStrictEqual(share, shape.data.share)) return undefined;
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
   const isShared = (tag: string) => isTagShared(engine, tag);
   const tags = [...shape.tags.filter((tag) => !isShared(tag)), ...before.tags.filter(isShared)];
   const { share: _, ...data } = shape.data;
   return writeBack(engine, id, state, {
-    type,
     data: {
       ...(isMoved ? withNest(data, { parentId: parentIdOf(before) ?? null }) : data),
       ...(share !== undefined && { share }),
