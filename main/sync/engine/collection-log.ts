@@ -32,7 +32,7 @@ import type { OutboxRow } from "./engine-store.ts";
 import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
 import { pull } from "./pull.ts";
 import { pushOutbox } from "./push.ts";
-import { changesOf, hashOf } from "../merging/crdt-document.ts";
+import { changesOf, hashOf, waitingIn } from "../merging/crdt-document.ts";
 import {
   beginKeysAnew,
   joinShare,
@@ -205,7 +205,7 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
       (docId) => {
         if (isOwn) emitAllDkwraps(engine, id, docId);
         const saved = database.readState(docId)?.state;
-        if (saved) sendAgain(engine, docId, changesOf(saved, seen), id);
+        if (saved) sendAgain(engine, docId, changesOf(saved, waitingIn(saved).union(seen)), id);
       },
     );
     if (engine.isClosed) return undefined;

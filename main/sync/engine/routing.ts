@@ -26,6 +26,7 @@ import {
   hashOf,
   loadCrdtDoc,
   release,
+  waitingIn,
   type NewState,
 } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
@@ -157,12 +158,13 @@ function sendMissing(
   arrival: Arrival,
   rows: CollectionRow[],
 ): void {
-  if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival), rows);
+  const waiting = waitingIn(arrival.saved);
+  if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival, waiting), rows);
 }
 
 /** The changes that this device knows, without those that have just arrived. */
-function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
-  return changesOf(saved, new Set(changes.map(hashOf)));
+function missingFrom({ saved, changes }: Arrival, waiting = new Set<string>()): Uint8Array[] {
+  return changesOf(saved, waiting.union(new Set(changes.map(hashOf))));
 }
 
 /** Checks again to which shares a document belongs, although it wasn't edited. */
@@ -266,7 +268,8 @@ function routeOwned(
     const isEmitted = database.get`SELECT 1 FROM dkwrap_emitted
       WHERE doc_id = ${docId} AND gen = ${gen} AND collection_id = ${id}`;
     if (!isEmitted) emitDkwrap(engine, id, docId, gen, dk);
-    queueChanges(engine, docId, before.includes(id) ? changes : changesOf(saved), [id]);
+    const missing = before.includes(id) ? changes : changesOf(saved, waitingIn(saved));
+    queueChanges(engine, docId, missing, [id]);
   }
   setRouted(engine, docId, ids);
 }

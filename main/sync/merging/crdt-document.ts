@@ -315,11 +315,19 @@ export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8
   }
 }
 
+/**
+ * The changes that still wait for others. No share gets them: what is missing may have taken the document
+ * out of it, and then they are private.
+ */
+export function waitingIn(saved: Uint8Array): Set<string> {
+  return new Set(waitingChanges(saved).map(hashOf));
+}
+
 const WHOLE_DOCUMENT = 0;
 
 /**
- * The changes that still wait for others. The library only shows them in the bytes that it saves.
- * These have one part for the document and then one for each such change. A part has a mark and a
+ * The library only shows the waiting changes in the bytes that it saves. These have one part for the
+ * document and then one for each such change. A part has a mark and a
  * checksum of four bytes each, its kind, its length, and then its content.
  */
 function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
