@@ -191,7 +191,8 @@ function leaveShares(engine: EngineContext, docId: string, saved: Uint8Array): b
 function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   const gen = maxGen(engine, docId) + 1;
   for (const id of ids) {
-    noteMove(engine, docId, [id, gen]);
+    // While the share has ended, nothing is taken out: its documents come back with it.
+    if (isOpen(engine, id)) noteMove(engine, docId, [id, gen]);
     // What waits to be sent there is dropped. It may have got there by mistake.
     engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${id}
       AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
@@ -200,13 +201,10 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   rotateDocKey(engine, docId);
 }
 
-/** Notes the latest move, but none while the share has ended: its documents come back with it. */
-export function noteMove(engine: EngineContext, docId: string, [id, since]: Move): void {
+/** Notes the latest move. */
+export function noteMove({ database }: EngineContext, docId: string, [id, since]: Move): void {
   const mark: Mark = `out:${id} ${docId}`;
-  const isLater = Math.abs(since) > Math.abs(engine.database.getCursor(mark));
-  // The server chooses the order, so the share's key may come later than this.
-  const mayCount = !collectionRow(engine, id) || isOpen(engine, id);
-  if (isLater && mayCount) engine.database.setCursor(mark, since);
+  if (Math.abs(since) > Math.abs(database.getCursor(mark))) database.setCursor(mark, since);
 }
 
 function isOpen(engine: EngineContext, collectionId: string): boolean {

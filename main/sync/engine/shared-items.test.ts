@@ -1097,6 +1097,38 @@ test("what was written in a note after it had left a folder goes to none of its 
   expect(sent()).toEqual([]);
 });
 
+test("what was taken out of a folder isn't put into another that is shared since", async () => {
+  const { ada, desk, cleo, moveOut } = await plansIn("choir");
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  for (const id of PLANS) ada.store.update(id, { data: { parentId: FOLDER } });
+  await sync(ada, desk);
+  await moveOut();
+  const rule = { collectionId: "d", kind: "folder", rootId: "choir" } as const;
+  await ada.engine.ensureOwnedCollection("d", rule);
+  await sync(ada);
+  await share(ada, cleo, "cleo", "viewer", "d");
+  const giveRest = giveLast(desk, isMove);
+  await sync(desk, cleo);
+  giveRest();
+  await sync(desk, cleo);
+  expect(titles(cleo)).toEqual(["choir"]);
+});
+
+test("what was taken out of a folder stays out, also if a computer hears last that it is shared anew", async () => {
+  const { ada, desk, cleo, moveOut } = await plansIn(FOLDER);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await ada.engine.endCollection("c", ["invite"]);
+  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
+  await sync(ada, desk);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await moveOut();
+  await share(ada, cleo, "cleo", "viewer");
+  for (const id of PLANS) desk.store.update(id, { data: { parentId: "shed" } });
+  giveLast(desk, ({ kind }) => kind === "ck")();
+  await sync(desk, cleo, desk, cleo);
+  expect(PLANS.map((id) => cleo.store.get(id)?.body)).not.toContain("Diary");
+});
+
 test("whoever comes in just after a folder was taken out gets nothing that lies in it", async () => {
   const { ada } = await aSharedFolder("editor");
   const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];

@@ -101,7 +101,7 @@ export function returnToShare(
 
 /**
  * What the owner has taken out of a share stays out until they put it in again, wherever guests have
- * moved it meanwhile. So it goes to the newest place outside.
+ * moved it meanwhile. So it goes to the newest place that nobody shares.
  */
 export function stayOut(
   engine: EngineContext,
@@ -113,7 +113,10 @@ export function stayOut(
     sharesAt(engine, id, { type, ...place }).some((id) => without.includes(id));
   if (without.length === 0 || !isIn({ tags, data })) return undefined;
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
-  const parentId = parentsOf(state).find((parentId) => !isIn({ data: { parentId } })) ?? null;
+  // Another folder where it once lay may have been shared since.
+  const isPrivate = (parentId?: string) =>
+    sharesAt(engine, id, { type, data: { parentId } }).length === 0;
+  const parentId = parentsOf(state).find(isPrivate) ?? null;
   return writeBack(engine, id, state, {
     tags: tags.filter((tag) => !isIn({ tags: [tag] })),
     data: withNest(data, { parentId }),
