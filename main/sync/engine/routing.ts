@@ -23,8 +23,10 @@ import type { EngineContext } from "./context.ts";
 import {
   changesOf,
   changesSince,
+  hasChanges,
   hashOf,
   loadCrdtDoc,
+  newestIn,
   release,
   waitingIn,
   type NewState,
@@ -190,9 +192,12 @@ function leaveShares(engine: EngineContext, docId: string, saved: Uint8Array): b
 /** Gives the document a new key, so that people in these shares can't read later changes. */
 function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   const gen = maxGen(engine, docId) + 1;
+  const moves = movesOf(engine, docId).filter(([, since]) => since > 0);
+  const newest = newestIn(engine.database.readState(docId)!.state);
   for (const id of ids) {
+    const [, , at = newest] = moves.find(([without]) => without === id) ?? [];
     // While the share has ended, nothing is taken out: its documents come back with it.
-    if (isOpen(engine, id)) noteMove(engine, docId, [id, gen]);
+    if (isOpen(engine, id)) noteMove(engine, docId, [id, gen, at]);
     // What waits to be sent there is dropped. It may have got there by mistake.
     engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${id}
       AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
@@ -201,10 +206,18 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   rotateDocKey(engine, docId);
 }
 
-/** Notes the latest move. */
-export function noteMove({ database }: EngineContext, docId: string, [id, since]: Move): void {
+/**
+ * Two computers may take a document out without hearing of each other. Each time counts until somebody who
+ * has heard of it puts the document in again.
+ */
+export function noteMove({ database }: EngineContext, docId: string, move: Move): void {
+  const [id, since, at = ""] = move;
   const mark: Mark = `out:${id} ${docId}`;
-  if (Math.abs(since) > Math.abs(database.getCursor(mark))) database.setCursor(mark, since);
+  const found = JSON.parse(database.getMeta(mark) ?? "{}") as number | Record<string, number>;
+  // An earlier version has noted only the latest move.
+  const known = typeof found === "number" ? { "": found } : found;
+  if (Math.abs(since) <= Math.abs(known[at] ?? 0)) return;
+  database.setMeta(mark, JSON.stringify({ ...known, [at]: since }));
 }
 
 function isOpen(engine: EngineContext, collectionId: string): boolean {
@@ -253,10 +266,12 @@ function routeOwned(
   const ids = owned.map((row) => row.collection_id);
   const before = sharesSentTo(engine, docId);
   const leaving = before.filter((id) => !ids.includes(id));
-  const back = sharesWithout(engine, docId).filter(
-    (id) => ids.includes(id) && !before.includes(id),
+  // If the change that took it out isn't here yet, it only seems to be in again.
+  const back = movesOf(engine, docId).filter(
+    ([id, since, at = ""]) =>
+      since > 0 && ids.includes(id) && !before.includes(id) && hasChanges(saved, at),
   );
-  for (const id of back) noteMove(engine, docId, [id, -(maxGen(engine, docId) + 1)]);
+  for (const [id, , at] of back) noteMove(engine, docId, [id, -(maxGen(engine, docId) + 1), at]);
   if (back.length > 0 || maxGen(engine, docId) === 0) rotateDocKey(engine, docId);
   if (leaving.length > 0) takeOut(engine, docId, leaving);
   const gen = maxGen(engine, docId);

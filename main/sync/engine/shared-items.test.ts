@@ -1071,6 +1071,7 @@ async function plansIn(parentId: string) {
   const ada = await join("ada");
   const [desk, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
   for (const id of [FOLDER, "choir"]) ada.store.create({ id, type: "folder", title: id });
+  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
   for (const id of PLANS) ada.store.create(aNote(id, "Plan", parentId));
   await sync(ada, desk);
   const moveOut = async () => {
@@ -1118,7 +1119,6 @@ test("what was taken out of a folder stays out, also if a computer hears last th
   const { ada, desk, cleo, moveOut } = await plansIn(FOLDER);
   await ada.engine.ensureOwnedCollection("c", RULE);
   await ada.engine.endCollection("c", ["invite"]);
-  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
   await sync(ada, desk);
   await ada.engine.ensureOwnedCollection("c", RULE);
   await moveOut();
@@ -1126,6 +1126,35 @@ test("what was taken out of a folder stays out, also if a computer hears last th
   for (const id of PLANS) desk.store.update(id, { data: { parentId: "shed" } });
   giveLast(desk, ({ kind }) => kind === "ck")();
   await sync(desk, cleo, desk, cleo);
+  expect(PLANS.map((id) => cleo.store.get(id)?.body)).not.toContain("Diary");
+});
+
+test("what was taken out of a folder stays out, whoever had put it in again without knowing that", async () => {
+  const { ada, desk, moveOut } = await plansIn(FOLDER);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada, desk);
+  for (const data of [{}, { parentId: "shed" }]) {
+    for (const id of PLANS) desk.store.update(id, { data });
+    await sync(desk);
+  }
+  await moveOut();
+  await sync(desk, ada, desk);
+  for (const { store } of [ada, desk]) {
+    expect(PLANS.map((id) => store.get(id)!.data)).toEqual(PLANS.map(() => ({})));
+  }
+});
+
+test("what was taken out of a folder stays out, also if it is moved within that before a computer hears of it", async () => {
+  const { ada, desk, cleo, moveOut } = await plansIn(FOLDER);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await share(ada, cleo, "cleo", "viewer");
+  await moveOut();
+  const giveRest = giveLast(desk, ({ kind }) => kind === "change");
+  await sync(desk);
+  for (const id of PLANS) desk.store.update(id, { data: { parentId: "shed" } });
+  await sync(desk);
+  giveRest();
+  await sync(desk, ada, desk, cleo);
   expect(PLANS.map((id) => cleo.store.get(id)?.body)).not.toContain("Diary");
 });
 

@@ -315,6 +315,21 @@ export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8
   }
 }
 
+/** Names the newest changes, for `hasChanges`. */
+export function newestIn(saved: Uint8Array): string {
+  const state = loadCrdtDoc(saved);
+  const names = headsOf(state).join();
+  release(state);
+  return names;
+}
+
+export function hasChanges(saved: Uint8Array, names: string): boolean {
+  const state = loadCrdtDoc(saved);
+  const has = Automerge.hasHeads(state, names.split(",").filter(Boolean));
+  release(state);
+  return has;
+}
+
 /**
  * The changes that still wait for others. No share gets them: what is missing may have taken the document
  * out of it, and then they are private.
