@@ -1866,7 +1866,13 @@ test("nobody puts a note into a private folder of others, who can file a shared 
   await sync(ada, ben);
   ben.store.update(FOLDER, { data: { share, parentId: "shelf" } });
   await sync(ben, ada, laptop);
-  for (const { store } of [ben, laptop]) {
+  const tablet = await join("ben", ben.vaultKey);
+  await tablet.engine.refreshSharedCollections();
+  const giveRest = giveLast(tablet, (record) => "docId" in record && record.docId === "mine");
+  await sync(tablet);
+  giveRest();
+  await sync(tablet);
+  for (const { store } of [ben, laptop, tablet]) {
     expect(store.get("planted")).toMatchObject({ title: "Diary", data: {} });
     expect(store.get("planted")!.data.parentId).toBeUndefined();
     expect(store.get(FOLDER)!.data.parentId).toBe("shelf");

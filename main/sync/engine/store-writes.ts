@@ -2,7 +2,7 @@
 // is newer than the store's copy. The note is deleted after the store has committed.
 
 import type { Document, DocumentData } from "../../../shared/documents.ts";
-import { parentIdOf, withNest } from "../../../shared/notes-order.ts";
+import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
 import { nextTurn } from "../../lib/async.ts";
 import {
   captureDeletion,
@@ -21,7 +21,14 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "../merging/crdt-shape.ts";
-import { isHeldAsOwn, isReceived, PARTITION, sharesSentTo, sharesStillWith } from "./routing.ts";
+import {
+  isFromOthers,
+  isHeldAsOwn,
+  isReceived,
+  PARTITION,
+  sharesSentTo,
+  sharesStillWith,
+} from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -102,7 +109,17 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
   const times = { createdAt, updatedAt: updatedAt || createdAt };
-  return store.create({ id: docId, type, ...fields, ...times });
+  const made = store.create({ id: docId, type, ...fields, ...times });
+  if (type === FOLDER_TYPE && !isFromOthers(engine, docId)) writeInsideAgain(engine, docId);
+  return made;
+}
+
+/** Others could have named the user's folder as the place of their note before it was here. */
+function writeInsideAgain({ database, store }: EngineContext, folderId: string): void {
+  for (const id of database.column<string>`SELECT DISTINCT doc_id FROM doc_membership`) {
+    const document = store.get(id);
+    if (document && parentIdOf(document) === folderId) database.setBehind(id, null);
+  }
 }
 
 /**
