@@ -33,7 +33,7 @@ import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
 import { takenOutOf } from "./partition-outbox.ts";
 import { pull } from "./pull.ts";
 import { pushOutbox } from "./push.ts";
-import { changesOf, hashOf, waitingIn } from "../merging/crdt-document.ts";
+import { hashOf, usedChangesOf } from "../merging/crdt-document.ts";
 import {
   beginKeysAnew,
   joinShare,
@@ -206,7 +206,7 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
       (docId) => {
         if (isOwn) emitAllDkwraps(engine, id, docId);
         const saved = database.readState(docId)?.state;
-        if (saved) sendAgain(engine, docId, changesOf(saved, waitingIn(saved).union(seen)), id);
+        if (saved) sendAgain(engine, docId, usedChangesOf(saved, seen), id);
       },
     );
     if (engine.isClosed) return undefined;

@@ -16,7 +16,7 @@ import {
 } from "./collection-keys.ts";
 import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf, waitingIn } from "../merging/crdt-document.ts";
+import { usedChangesOf } from "../merging/crdt-document.ts";
 import { emitCkRecord } from "./partition-outbox.ts";
 import { followFolders, reconcileMembership, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
@@ -133,9 +133,8 @@ export async function reEncryptCollection(
     for (const docId of documentsSentTo(engine, collectionId)) {
       // Edits that are waiting to be sent may be encrypted with an earlier key.
       emitAllDkwraps(engine, collectionId, docId);
-      const saved = database.readState(docId)?.state;
-      const changes = saved ? changesOf(saved, waitingIn(saved)) : [];
-      queueChanges(engine, docId, changes, [collectionId]);
+      const saved = database.readState(docId);
+      if (saved) queueChanges(engine, docId, usedChangesOf(saved.state), [collectionId]);
     }
   });
   await pushCollection(engine, collectionId);

@@ -28,7 +28,7 @@ import {
   loadCrdtDoc,
   newestIn,
   release,
-  waitingIn,
+  usedChangesOf,
   type NewState,
 } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
@@ -68,7 +68,7 @@ function routeReceived(
   // The owner makes no key for the next to-do of a series that they have taken out meanwhile.
   if (maxGen(engine, docId) === 0) emitPersonal(engine, docId, changes);
   routeGrantee(engine, docId, changes, others);
-  if (behind.length === 0 || !routeGrantee(engine, docId, changesOf(saved), behind)) return;
+  if (behind.length === 0 || !routeGrantee(engine, docId, usedChangesOf(saved), behind)) return;
   setRouted(engine, docId, [...known, ...behind.map((row) => row.collection_id)]);
 }
 
@@ -160,13 +160,14 @@ function sendMissing(
   arrival: Arrival,
   rows: CollectionRow[],
 ): void {
-  const waiting = waitingIn(arrival.saved);
-  if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival, waiting), rows);
+  if (!rows.some(canPush)) return;
+  const arrived = new Set(arrival.changes.map(hashOf));
+  routeGrantee(engine, docId, usedChangesOf(arrival.saved, arrived), rows);
 }
 
 /** The changes that this device knows, without those that have just arrived. */
-function missingFrom({ saved, changes }: Arrival, waiting = new Set<string>()): Uint8Array[] {
-  return changesOf(saved, waiting.union(new Set(changes.map(hashOf))));
+function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
+  return changesOf(saved, new Set(changes.map(hashOf)));
 }
 
 /** Checks again to which shares a document belongs, although it wasn't edited. */
@@ -281,8 +282,7 @@ function routeOwned(
     const isEmitted = database.get`SELECT 1 FROM dkwrap_emitted
       WHERE doc_id = ${docId} AND gen = ${gen} AND collection_id = ${id}`;
     if (!isEmitted) emitDkwrap(engine, id, docId, gen, dk);
-    const missing = before.includes(id) ? changes : changesOf(saved, waitingIn(saved));
-    queueChanges(engine, docId, missing, [id]);
+    queueChanges(engine, docId, before.includes(id) ? changes : usedChangesOf(saved), [id]);
   }
   setRouted(engine, docId, ids);
 }

@@ -331,11 +331,11 @@ export function hasChanges(saved: Uint8Array, names: string): boolean {
 }
 
 /**
- * The changes that still wait for others. No share gets them: what is missing may have taken the document
+ * The same without those that still wait. No share gets these: what is missing may have taken the document
  * out of it, and then they are private.
  */
-export function waitingIn(saved: Uint8Array): Set<string> {
-  return new Set(waitingChanges(saved).map(hashOf));
+export function usedChangesOf(saved: Uint8Array, known = new Set<string>()): Uint8Array[] {
+  return changesOf(saved, known.union(new Set(waitingChanges(saved).map(hashOf))));
 }
 
 const WHOLE_DOCUMENT = 0;
