@@ -33,7 +33,14 @@ import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.t
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./unopened-records.ts";
 import { requestReemit } from "./resend.ts";
-import { isReceived, noteMove, PARTITION, sendToOtherLogs, route } from "./routing.ts";
+import {
+  isFromOthers,
+  isReceived,
+  noteMove,
+  PARTITION,
+  sendToOtherLogs,
+  route,
+} from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -224,12 +231,12 @@ function isLongMerge(
 
 /** Who can have written these changes, apart from this account. */
 function writerOf(
-  { ownDocuments }: EngineContext,
+  engine: EngineContext,
   docId: string,
   sources: readonly string[] | undefined,
 ): Writer | undefined {
-  if (sources && !sources.includes(PARTITION)) return "guest";
-  return sources && !ownDocuments.has(docId) ? "member" : undefined;
+  if (isFromOthers(engine, docId) || (sources && !sources.includes(PARTITION))) return "guest";
+  return sources && !engine.ownDocuments.has(docId) ? "member" : undefined;
 }
 
 function mergeOf(

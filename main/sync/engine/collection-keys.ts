@@ -23,7 +23,7 @@ import {
 import { sealBox, sharedSecret, unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import type { EngineContext } from "./context.ts";
-import { emitCkRecord, emitDkRecord } from "./partition-outbox.ts";
+import { emitCkRecord, emitDkRecord, movesOf } from "./partition-outbox.ts";
 import { LISTED_COLLECTION, type CollectionKey, type ShareRule } from "../records/log-record.ts";
 
 export interface CollectionRow {
@@ -320,7 +320,7 @@ export function emitDkwrap(
   gen: number,
   dk: Uint8Array,
 ): void {
-  if (engine.database.getCursor(`out:${collectionId} ${docId}`) > 0) return;
+  if (movesOf(engine, docId).some(([id, since]) => id === collectionId && since > 0)) return;
   const ck = loadCk(engine, collectionId);
   const wrap = wrapDocumentKey(dk, ck, ivFor(`${docId} ${gen}`, dk, ck));
   engine.database.queueForCollection(collectionId, encodeRecord("dkwrap", docId, gen, wrap));

@@ -30,9 +30,10 @@ import { sameBytes } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow } from "./engine-store.ts";
 import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
+import { takenOutOf } from "./partition-outbox.ts";
 import { pull } from "./pull.ts";
 import { pushOutbox } from "./push.ts";
-import { changesOf, hashOf } from "../merging/crdt-document.ts";
+import { hashOf, usedChangesOf } from "../merging/crdt-document.ts";
 import {
   beginKeysAnew,
   joinShare,
@@ -205,7 +206,7 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
       (docId) => {
         if (isOwn) emitAllDkwraps(engine, id, docId);
         const saved = database.readState(docId)?.state;
-        if (saved) sendAgain(engine, docId, changesOf(saved, seen), id);
+        if (saved) sendAgain(engine, docId, usedChangesOf(saved, seen), id);
       },
     );
     if (engine.isClosed) return undefined;
@@ -324,9 +325,7 @@ function isAfterOut(engine: EngineContext, { docId, gen }: CollectionRecord, id:
 
 /** Sends again which documents were removed, for people who were offline at that time. */
 export function emitAllTakenOut(engine: EngineContext, id: string): void {
-  for (const { rest: docId, value } of engine.database.marksFrom(`out:${id} `)) {
-    if (+value > 0) emitTakenOut(engine, id, docId, +value);
-  }
+  for (const { docId, gen } of takenOutOf(engine, id)) emitTakenOut(engine, id, docId, gen);
 }
 
 /**

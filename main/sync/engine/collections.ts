@@ -16,7 +16,7 @@ import {
 } from "./collection-keys.ts";
 import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "../merging/crdt-document.ts";
+import { usedChangesOf } from "../merging/crdt-document.ts";
 import { emitCkRecord } from "./partition-outbox.ts";
 import { followFolders, reconcileMembership, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
@@ -134,7 +134,7 @@ export async function reEncryptCollection(
       // Edits that are waiting to be sent may be encrypted with an earlier key.
       emitAllDkwraps(engine, collectionId, docId);
       const saved = database.readState(docId);
-      if (saved) queueChanges(engine, docId, changesOf(saved.state), [collectionId]);
+      if (saved) queueChanges(engine, docId, usedChangesOf(saved.state), [collectionId]);
     }
   });
   await pushCollection(engine, collectionId);

@@ -106,11 +106,6 @@ export class EngineContext {
     return this.shared !== undefined && this.shared.isOver !== true;
   }
 
-  /** Whether others can or could once write in the whole workspace. It has later logs then. */
-  get hadMembers(): boolean {
-    return this.isShared || this.logName !== this.workspaceId;
-  }
-
   nextMark(): string {
     return `${this.actor}-${this.#marks++}`;
   }

@@ -96,10 +96,22 @@ export function emitDkRecord(
 
 /** How the owner has moved the document out of the account's shares, and in again. */
 export function movesOf({ database }: EngineContext, docId: string): Move[] {
-  const rows = database.all<{ id: string; since: string }>`
-    SELECT collection_id AS id, value AS since FROM collections_registry
-    JOIN meta ON key = 'out:' || collection_id || ' ' || ${docId}`;
-  return rows.map(({ id, since }) => [id, Number(since)]);
+  const rows = database.all<{ id: string; since: number; at: string }>`
+    SELECT collection_id AS id, move.value AS since, coalesce(move.key, '') AS at
+    FROM collections_registry JOIN meta ON meta.key = 'out:' || collection_id || ' ' || ${docId}
+    JOIN json_each(meta.value) AS move`;
+  return rows.map(({ id, since, at }) => [id, since, at]);
+}
+
+/** What the owner has taken out of a share, each with the newest key that it got then. */
+export function takenOutOf(
+  { database }: EngineContext,
+  collectionId: string,
+): { docId: string; gen: number }[] {
+  const start = `out:${collectionId} `;
+  return database.all`SELECT substr(meta.key, ${start.length + 1}) AS docId, max(move.value) AS gen
+    FROM meta JOIN json_each(meta.value) AS move WHERE substr(meta.key, 1, ${start.length}) = ${start}
+    GROUP BY meta.key HAVING gen > 0 ORDER BY meta.key`;
 }
 
 export function emitLeftRecord(engine: EngineContext, collectionId: string): void {

@@ -18,7 +18,7 @@ import {
 } from "./collection-keys.ts";
 import { isMissing } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "../merging/crdt-document.ts";
+import { usedChangesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord, emitPersonal } from "./partition-outbox.ts";
 import { ENDED, LISTED_COLLECTION, type Origin } from "../records/log-record.ts";
 import {
@@ -395,7 +395,7 @@ function takeGrant(
 function sendHistories(engine: EngineContext, collectionId: string): void {
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
     const saved = engine.database.readState(docId);
-    if (saved) sendAgain(engine, docId, changesOf(saved.state), collectionId);
+    if (saved) sendAgain(engine, docId, usedChangesOf(saved.state), collectionId);
   }
 }
 

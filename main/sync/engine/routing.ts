@@ -23,13 +23,15 @@ import type { EngineContext } from "./context.ts";
 import {
   changesOf,
   changesSince,
+  hasChanges,
   hashOf,
   loadCrdtDoc,
+  newestIn,
   release,
+  usedChangesOf,
   type NewState,
 } from "../merging/crdt-document.ts";
-import { firstTypes } from "../merging/crdt-past.ts";
-import { fromCrdtDoc } from "../merging/crdt-reading.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
 import { emitPersonal, isPast, movesOf } from "./partition-outbox.ts";
 import type { Mark } from "./marks.ts";
@@ -66,7 +68,7 @@ function routeReceived(
   // The owner makes no key for the next to-do of a series that they have taken out meanwhile.
   if (maxGen(engine, docId) === 0) emitPersonal(engine, docId, changes);
   routeGrantee(engine, docId, changes, others);
-  if (behind.length === 0 || !routeGrantee(engine, docId, changesOf(saved), behind)) return;
+  if (behind.length === 0 || !routeGrantee(engine, docId, usedChangesOf(saved), behind)) return;
   setRouted(engine, docId, [...known, ...behind.map((row) => row.collection_id)]);
 }
 
@@ -158,7 +160,9 @@ function sendMissing(
   arrival: Arrival,
   rows: CollectionRow[],
 ): void {
-  if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival), rows);
+  if (!rows.some(canPush)) return;
+  const arrived = new Set(arrival.changes.map(hashOf));
+  routeGrantee(engine, docId, usedChangesOf(arrival.saved, arrived), rows);
 }
 
 /** The changes that this device knows, without those that have just arrived. */
@@ -189,8 +193,12 @@ function leaveShares(engine: EngineContext, docId: string, saved: Uint8Array): b
 /** Gives the document a new key, so that people in these shares can't read later changes. */
 function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   const gen = maxGen(engine, docId) + 1;
+  const moves = movesOf(engine, docId).filter(([, since]) => since > 0);
+  const newest = newestIn(engine.database.readState(docId)!.state);
   for (const id of ids) {
-    noteMove(engine, docId, [id, gen]);
+    const [, , at = newest] = moves.find(([without]) => without === id) ?? [];
+    // While the share has ended, nothing is taken out: its documents come back with it.
+    if (isOpen(engine, id)) noteMove(engine, docId, [id, gen, at]);
     // What waits to be sent there is dropped. It may have got there by mistake.
     engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${id}
       AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
@@ -199,13 +207,18 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   rotateDocKey(engine, docId);
 }
 
-/** Notes the latest move, but none while the share has ended: its documents come back with it. */
-export function noteMove(engine: EngineContext, docId: string, [id, since]: Move): void {
+/**
+ * Two computers may take a document out without hearing of each other. Each time counts until somebody who
+ * has heard of it puts the document in again.
+ */
+export function noteMove({ database }: EngineContext, docId: string, move: Move): void {
+  const [id, since, at = ""] = move;
   const mark: Mark = `out:${id} ${docId}`;
-  const isLater = Math.abs(since) > Math.abs(engine.database.getCursor(mark));
-  // The server chooses the order, so the share's key may come later than this.
-  const mayCount = !collectionRow(engine, id) || isOpen(engine, id);
-  if (isLater && mayCount) engine.database.setCursor(mark, since);
+  const found = JSON.parse(database.getMeta(mark) ?? "{}") as number | Record<string, number>;
+  // An earlier version has noted only the latest move.
+  const known = typeof found === "number" ? { "": found } : found;
+  if (Math.abs(since) <= Math.abs(known[at] ?? 0)) return;
+  database.setMeta(mark, JSON.stringify({ ...known, [at]: since }));
 }
 
 function isOpen(engine: EngineContext, collectionId: string): boolean {
@@ -254,10 +267,12 @@ function routeOwned(
   const ids = owned.map((row) => row.collection_id);
   const before = sharesSentTo(engine, docId);
   const leaving = before.filter((id) => !ids.includes(id));
-  const back = sharesWithout(engine, docId).filter(
-    (id) => ids.includes(id) && !before.includes(id),
+  // If the change that took it out isn't here yet, it only seems to be in again.
+  const back = movesOf(engine, docId).filter(
+    ([id, since, at = ""]) =>
+      since > 0 && ids.includes(id) && !before.includes(id) && hasChanges(saved, at),
   );
-  for (const id of back) noteMove(engine, docId, [id, -(maxGen(engine, docId) + 1)]);
+  for (const [id, , at] of back) noteMove(engine, docId, [id, -(maxGen(engine, docId) + 1), at]);
   if (back.length > 0 || maxGen(engine, docId) === 0) rotateDocKey(engine, docId);
   if (leaving.length > 0) takeOut(engine, docId, leaving);
   const gen = maxGen(engine, docId);
@@ -267,7 +282,7 @@ function routeOwned(
     const isEmitted = database.get`SELECT 1 FROM dkwrap_emitted
       WHERE doc_id = ${docId} AND gen = ${gen} AND collection_id = ${id}`;
     if (!isEmitted) emitDkwrap(engine, id, docId, gen, dk);
-    queueChanges(engine, docId, before.includes(id) ? changes : changesOf(saved), [id]);
+    queueChanges(engine, docId, before.includes(id) ? changes : usedChangesOf(saved), [id]);
   }
   setRouted(engine, docId, ids);
 }
@@ -458,18 +473,8 @@ export function sharesReceivedFrom({ database }: EngineContext, docId: string): 
 
 /** A deleted document keeps its folder, so that its deletion reaches the right people. */
 export function subjectOf(engine: EngineContext, docId: string): Subject | undefined {
-  const { database, store, hadMembers } = engine;
-  const saved = database.readState(docId);
-  if (!saved) return store.get(docId);
-  const state = loadCrdtDoc(saved.state);
-  const { type, tags, data } = fromCrdtDoc(state);
-  // Of what has begun as two things, each computer may show another one. So it is in no share. Only
-  // former members can have done that, and the search takes time.
-  const isOneThing = !hadMembers || new Set(firstTypes(state)).size < 2;
-  release(state);
-  // The store keeps the type, and the screens show its tree, whatever others have made of the history.
-  const shown = store.get(docId)?.type ?? type;
-  return { id: docId, type: isOneThing ? shown : "", tags, data };
+  const saved = engine.database.readState(docId);
+  return saved ? { id: docId, ...readSaved(saved.state) } : engine.store.get(docId);
 }
 
 /** The collections whose rules match a document or one of the folders around it. */
@@ -477,22 +482,22 @@ function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule
   // What lies in a folder of somebody else stays private, wherever they put that folder. So does
   // what a deleted folder leaves behind, as nothing shows any more that it is shared.
   const isEnd = (id: string) => engine.database.isDeleted(id) || isReceived(engine, id);
-  const ancestry = new Set([subject.id]);
+  const ancestry = new Set(subject.type === FOLDER_TYPE ? [subject.id] : []);
   const outOf = new Set<string>();
   for (let current: Subject | undefined = subject; current;) {
     const parentId = parentIdOf(current);
     if (!parentId || ancestry.has(parentId) || isEnd(parentId)) break;
-    ancestry.add(parentId);
-    // The folder was taken out, even if its new place isn't known here yet.
-    for (const id of sharesWithout(engine, parentId)) outOf.add(id);
     // After a fresh start, somebody else's folder is a copy. Only who gets the copy itself has it.
     current = isFromOthers(engine, parentId) ? undefined : subjectOf(engine, parentId);
     // No screen shows what lies in a note, so a guest could hide there that a folder is shared.
-    if (current?.type !== FOLDER_TYPE) break;
+    if (current && current.type !== FOLDER_TYPE) break;
+    ancestry.add(parentId);
+    // The folder was taken out, even if its new place isn't known here yet.
+    for (const id of sharesWithout(engine, parentId)) outOf.add(id);
   }
   const matches = (rule: ShareRule) => {
     if (rule.kind === "folder") return ancestry.has(rule.rootId) && !outOf.has(rule.collectionId);
-    if (rule.kind === "list") return rule.docId === subject.id;
+    if (rule.kind === "list") return subject.type === "list" && rule.docId === subject.id;
     return rule.kind === "tag" && subject.type === "todo" && subject.tags.includes(rule.tag);
   };
   return new Set(rules.filter(matches).map((rule) => rule.collectionId));

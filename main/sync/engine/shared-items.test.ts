@@ -1,5 +1,6 @@
 // Items shared between two accounts, through the real account server.
 
+import { decodeChange } from "@automerge/automerge";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../../../tests/stand-ins/account-server.ts";
 import { collectionKeyOf } from "../../../tests/stand-ins/sync-devices.ts";
@@ -27,7 +28,7 @@ import { settled } from "../merging/crdt-merge.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import { decodeRecord, type CollectionRecord } from "./collection-keys.ts";
 import { EngineStore } from "./engine-store.ts";
-import { openRecord, type ShareRule } from "../records/log-record.ts";
+import { openRecord, type OpenedRecord, type ShareRule } from "../records/log-record.ts";
 import { SyncEngine } from "./sync-engine.ts";
 import type { SyncEngineOptions } from "./types.ts";
 
@@ -1036,6 +1037,127 @@ test("what is taken out of a folder while nobody shares it stays out of the next
   expect(titles(cleo)).toEqual(["Garden"]);
 });
 
+/** The server gives this computer some records last, and only once the returned function is called. */
+function giveLast(
+  { engine, transport, vaultKey }: Member,
+  isLate: (record: OpenedRecord) => boolean,
+) {
+  const { listChanges } = transport;
+  const { changeCursor } = engine.status();
+  let isHeld = true;
+  transport.listChanges = async (since) => {
+    const page = await listChanges.call(transport, changeCursor, false);
+    const late = page.changes.filter(({ data }) => isLate(openRecord(vaultKey, data)));
+    const all = [...page.changes.filter((change) => !late.includes(change)), ...late];
+    const given = all
+      .map((change, at) => ({ ...change, seq: page.changes[at]!.seq }))
+      .slice(0, isHeld ? -late.length : undefined);
+    const latest = given.at(-1)?.seq ?? since;
+    return { ...page, latest, changes: given.filter(({ seq }) => seq > since) };
+  };
+  return () => (isHeld = false);
+}
+
+// Which of two moves counts depends on names that are made by chance.
+const PLANS = ["a", "b", "c", "d", "e", "f"];
+const isMove = (record: OpenedRecord) => {
+  if (record.kind !== "change" || !PLANS.includes(record.docId)) return false;
+  const { deps, ops } = decodeChange(record.change);
+  return deps.length > 0 && ops.some((op) => "key" in op && op.key === "parentId");
+};
+
+/** Ada has two computers, and plans in a folder that nobody else has yet. */
+async function plansIn(parentId: string) {
+  const ada = await join("ada");
+  const [desk, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  for (const id of [FOLDER, "choir"]) ada.store.create({ id, type: "folder", title: id });
+  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
+  for (const id of PLANS) ada.store.create(aNote(id, "Plan", parentId));
+  await sync(ada, desk);
+  const moveOut = async () => {
+    for (const id of PLANS) ada.store.update(id, { data: {} });
+    await sync(ada);
+    for (const id of PLANS) ada.store.update(id, { body: "Diary" });
+    await sync(ada);
+  };
+  return { ada, desk, cleo, moveOut };
+}
+
+test("what was written in a note after it had left a folder goes to none of its guests, also if a computer hears of the move last", async () => {
+  const { ada, desk, cleo, moveOut } = await plansIn(FOLDER);
+  await moveOut();
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada);
+  await share(ada, cleo, "cleo", "viewer");
+  const giveRest = giveLast(desk, isMove);
+  await sync(desk, cleo);
+  const sent = () => cleo.database.column("SELECT data FROM parked");
+  expect(sent()).toEqual([]);
+  giveRest();
+  await sync(desk, cleo);
+  expect(sent()).toEqual([]);
+});
+
+test("what was taken out of a folder isn't put into another that is shared since", async () => {
+  const { ada, desk, cleo, moveOut } = await plansIn("choir");
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  for (const id of PLANS) ada.store.update(id, { data: { parentId: FOLDER } });
+  await sync(ada, desk);
+  await moveOut();
+  const rule = { collectionId: "d", kind: "folder", rootId: "choir" } as const;
+  await ada.engine.ensureOwnedCollection("d", rule);
+  await sync(ada);
+  await share(ada, cleo, "cleo", "viewer", "d");
+  const giveRest = giveLast(desk, isMove);
+  await sync(desk, cleo);
+  giveRest();
+  await sync(desk, cleo);
+  expect(titles(cleo)).toEqual(["choir"]);
+});
+
+test("what was taken out of a folder stays out, also if a computer hears last that it is shared anew", async () => {
+  const { ada, desk, cleo, moveOut } = await plansIn(FOLDER);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await ada.engine.endCollection("c", ["invite"]);
+  await sync(ada, desk);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await moveOut();
+  await share(ada, cleo, "cleo", "viewer");
+  for (const id of PLANS) desk.store.update(id, { data: { parentId: "shed" } });
+  giveLast(desk, ({ kind }) => kind === "ck")();
+  await sync(desk, cleo, desk, cleo);
+  expect(PLANS.map((id) => cleo.store.get(id)?.body)).not.toContain("Diary");
+});
+
+test("what was taken out of a folder stays out, whoever had put it in again without knowing that", async () => {
+  const { ada, desk, moveOut } = await plansIn(FOLDER);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada, desk);
+  for (const data of [{}, { parentId: "shed" }]) {
+    for (const id of PLANS) desk.store.update(id, { data });
+    await sync(desk);
+  }
+  await moveOut();
+  await sync(desk, ada, desk);
+  for (const { store } of [ada, desk]) {
+    expect(PLANS.map((id) => store.get(id)!.data)).toEqual(PLANS.map(() => ({})));
+  }
+});
+
+test("what was taken out of a folder stays out, also if it is moved within that before a computer hears of it", async () => {
+  const { ada, desk, cleo, moveOut } = await plansIn(FOLDER);
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await share(ada, cleo, "cleo", "viewer");
+  await moveOut();
+  const giveRest = giveLast(desk, ({ kind }) => kind === "change");
+  await sync(desk);
+  for (const id of PLANS) desk.store.update(id, { data: { parentId: "shed" } });
+  await sync(desk);
+  giveRest();
+  await sync(desk, ada, desk, cleo);
+  expect(PLANS.map((id) => cleo.store.get(id)?.body)).not.toContain("Diary");
+});
+
 test("whoever comes in just after a folder was taken out gets nothing that lies in it", async () => {
   const { ada } = await aSharedFolder("editor");
   const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
@@ -1744,7 +1866,13 @@ test("nobody puts a note into a private folder of others, who can file a shared 
   await sync(ada, ben);
   ben.store.update(FOLDER, { data: { share, parentId: "shelf" } });
   await sync(ben, ada, laptop);
-  for (const { store } of [ben, laptop]) {
+  const tablet = await join("ben", ben.vaultKey);
+  await tablet.engine.refreshSharedCollections();
+  const giveRest = giveLast(tablet, (record) => "docId" in record && record.docId === "mine");
+  await sync(tablet);
+  giveRest();
+  await sync(tablet);
+  for (const { store } of [ben, laptop, tablet]) {
     expect(store.get("planted")).toMatchObject({ title: "Diary", data: {} });
     expect(store.get("planted")!.data.parentId).toBeUndefined();
     expect(store.get(FOLDER)!.data.parentId).toBe("shelf");

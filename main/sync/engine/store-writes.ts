@@ -2,7 +2,7 @@
 // is newer than the store's copy. The note is deleted after the store has committed.
 
 import type { Document, DocumentData } from "../../../shared/documents.ts";
-import { parentIdOf, withNest } from "../../../shared/notes-order.ts";
+import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
 import { nextTurn } from "../../lib/async.ts";
 import {
   captureDeletion,
@@ -13,7 +13,7 @@ import {
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
-import { originOf, safeType } from "../merging/crdt-past.ts";
+import { originOf } from "../merging/crdt-past.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import {
   sameContent,
@@ -108,12 +108,18 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, updatedAt });
-  const safe = safeType(engine.database.readState(docId)!.state, type, {
-    wasShared: wasShared(engine, docId),
-    isFromOthers: isFromOthers(engine, docId),
-  });
   const times = { createdAt, updatedAt: updatedAt || createdAt };
-  return store.create({ id: docId, type: safe, ...fields, ...times });
+  const made = store.create({ id: docId, type, ...fields, ...times });
+  if (type === FOLDER_TYPE && !isFromOthers(engine, docId)) writeInsideAgain(engine, docId);
+  return made;
+}
+
+/** Others could have named the user's folder as the place of their note before it was here. */
+function writeInsideAgain({ database, store }: EngineContext, folderId: string): void {
+  for (const id of database.column<string>`SELECT DISTINCT doc_id FROM doc_membership`) {
+    const document = store.get(id);
+    if (document && parentIdOf(document) === folderId) database.setBehind(id, null);
+  }
 }
 
 /**
@@ -131,14 +137,6 @@ function outOfOwnFolder(engine: EngineContext, docId: string, shape: CrdtDocShap
   if (!isTheirs || !isHeldAsOwn(engine, parentId)) return data;
   const { collectionId } = (data.share ?? {}) as { collectionId?: unknown };
   return shares.some((id) => id === collectionId) ? data : withNest(data, { parentId: null });
-}
-
-/** Whether others could ever write in the document. */
-function wasShared({ database, hadMembers }: EngineContext, docId: string): boolean {
-  if (hadMembers) return true;
-  const found = database.get`SELECT 1 FROM doc_keys WHERE doc_id = ${docId}
-    UNION SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
-  return found !== undefined;
 }
 
 /**

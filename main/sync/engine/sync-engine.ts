@@ -26,6 +26,7 @@ import {
   endCollection,
   stopSharing,
 } from "./collections.ts";
+import { takenOutOf } from "./partition-outbox.ts";
 import { EngineContext, namedErrorText } from "./context.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import type { Memo } from "./marks.ts";
@@ -355,9 +356,8 @@ export class SyncEngine implements RemoteWrites {
 
   /** Names all that the account has taken out of the collection, and since when. */
   takenOutOf(collectionId: string): string {
-    const moves = this.#engine.database.marksFrom(`out:${collectionId} `);
-    const out = moves.filter(({ value }) => Number(value) > 0);
-    return out.map(({ rest, value }) => `${rest} ${value}`).join();
+    const out = takenOutOf(this.#engine, collectionId);
+    return out.map(({ docId, gen }) => `${docId} ${gen}`).join();
   }
 
   /** Makes new keys, so that somebody who was removed can't read anything new. */

@@ -85,17 +85,12 @@ export function returnToShare(
   const [old, now] = [sharesAt(engine, id, before), sharesAt(engine, id, shape)];
   const isMoved = now.some((id) => !old.includes(id)) || (now.length === 0 && old.length > 0);
   const { share } = before.data;
-  // The store keeps the type, but whether tags share the document depends on what its history says.
-  const { type } = before;
-  if (!isMoved && type === shape.type && isDeepStrictEqual(share, shape.data.share)) {
-    return undefined;
-  }
+  if (!isMoved && isDeepStrictEqual(share, shape.data.share)) return undefined;
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
   const isShared = (tag: string) => isTagShared(engine, tag);
   const tags = [...shape.tags.filter((tag) => !isShared(tag)), ...before.tags.filter(isShared)];
   const { share: _, ...data } = shape.data;
   return writeBack(engine, id, state, {
-    type,
     data: {
       ...(isMoved ? withNest(data, { parentId: parentIdOf(before) ?? null }) : data),
       ...(share !== undefined && { share }),
@@ -106,7 +101,7 @@ export function returnToShare(
 
 /**
  * What the owner has taken out of a share stays out until they put it in again, wherever guests have
- * moved it meanwhile. So it goes to the newest place outside.
+ * moved it meanwhile. So it goes to the newest place that nobody shares.
  */
 export function stayOut(
   engine: EngineContext,
@@ -118,7 +113,10 @@ export function stayOut(
     sharesAt(engine, id, { type, ...place }).some((id) => without.includes(id));
   if (without.length === 0 || !isIn({ tags, data })) return undefined;
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
-  const parentId = parentsOf(state).find((parentId) => !isIn({ data: { parentId } })) ?? null;
+  // Another folder where it once lay may have been shared since.
+  const isPrivate = (parentId?: string) =>
+    sharesAt(engine, id, { type, data: { parentId } }).length === 0;
+  const parentId = parentsOf(state).find(isPrivate) ?? null;
   return writeBack(engine, id, state, {
     tags: tags.filter((tag) => !isIn({ tags: [tag] })),
     data: withNest(data, { parentId }),

@@ -315,11 +315,34 @@ export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8
   }
 }
 
+/** Names the newest changes, for `hasChanges`. */
+export function newestIn(saved: Uint8Array): string {
+  const state = loadCrdtDoc(saved);
+  const names = headsOf(state).join();
+  release(state);
+  return names;
+}
+
+export function hasChanges(saved: Uint8Array, names: string): boolean {
+  const state = loadCrdtDoc(saved);
+  const has = Automerge.hasHeads(state, names.split(",").filter(Boolean));
+  release(state);
+  return has;
+}
+
+/**
+ * The same without those that still wait. No share gets these: what is missing may have taken the document
+ * out of it, and then they are private.
+ */
+export function usedChangesOf(saved: Uint8Array, known = new Set<string>()): Uint8Array[] {
+  return changesOf(saved, known.union(new Set(waitingChanges(saved).map(hashOf))));
+}
+
 const WHOLE_DOCUMENT = 0;
 
 /**
- * The changes that still wait for others. The library only shows them in the bytes that it saves.
- * These have one part for the document and then one for each such change. A part has a mark and a
+ * The library only shows the waiting changes in the bytes that it saves. These have one part for the
+ * document and then one for each such change. A part has a mark and a
  * checksum of four bytes each, its kind, its length, and then its content.
  */
 function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {

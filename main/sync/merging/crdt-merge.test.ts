@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   applySnapshot,
+  bringTo,
   changesOf,
   changesSince,
   headsOf,
@@ -8,7 +9,8 @@ import {
   loadCrdtDoc,
   saveCrdtDoc,
 } from "./crdt-document.ts";
-import { mergeChanges } from "./crdt-merge.ts";
+import { mergeChanges, type Writer } from "./crdt-merge.ts";
+import { everyPast } from "./crdt-past.ts";
 import { readSaved } from "./crdt-reading.ts";
 import { EMPTY } from "./merged-versions.ts";
 
@@ -35,4 +37,32 @@ test("an edit that has overtaken the settled version it builds on is shown once 
     expect(readSaved(saved).body).toBe(merged.shape.body);
   }
   expect(shown).toBe("- [x] Milk\n- [ ] Eggs");
+});
+
+test("a document stays what it is, whatever comes first, and a change that waits for others holds none up", () => {
+  const begin = (type: string) => initCrdtDoc({ ...EMPTY, type });
+  const [note, plugin, memory] = ["note", "plugin", "memory"].map(begin);
+  const next = bringTo(note!, { ...EMPTY, type: "note", title: "Tea" });
+  const turned = bringTo(next, { ...EMPTY, type: "plugin", title: "Run" });
+  const [begun, edit, turn] = changesSince(turned, []);
+  const [other, secret] = [plugin!, memory!].flatMap((state) => changesSince(state, []));
+  const cases: [writer: Writer | undefined, pages: Uint8Array[][]][] = [
+    [undefined, [[begun!], [other!], [turn!], [edit!]]],
+    ["member", [[secret!], [turn!], [begun!, other!, edit!]]],
+    [
+      "guest",
+      [
+        [other!, turn!, begun!],
+        [secret!, edit!],
+      ],
+    ],
+  ];
+  for (const [writer, pages] of cases) {
+    let saved: Uint8Array | undefined;
+    for (const changes of pages) {
+      saved = mergeChanges({ saved, changes, writer }, () => {}).merged?.saved ?? saved;
+    }
+    expect(readSaved(saved!)).toMatchObject({ type: "note", title: "Tea" });
+    expect(everyPast(saved!, "type")).toEqual(["note", "note"]);
+  }
 });

@@ -5,6 +5,7 @@ import * as Automerge from "@automerge/automerge";
 import { rulesOf } from "../../../shared/document-types.ts";
 import {
   bringTo,
+  changesOf,
   changesSince,
   hashOf,
   release,
@@ -66,26 +67,17 @@ export function mergeChanges(
   let state = opened ?? stateOf(saved);
   let document = Automerge.getBackend(state);
   const before = document.getHeads();
-  const typeBefore = typeIn(document);
-  const take = (some: Uint8Array[]) => {
-    document.applyChanges(some);
-    const type = typeIn(document);
-    // Others can't make anything else of a document, not even with a second beginning: a new computer
-    // would take the one that the server shows it first.
-    const beginsAsOther = (hash: string) =>
-      document.getChangeMetaByHash(hash)?.deps.length === 0 &&
-      typeIn(document, [hash]) !== typeBefore;
-    const isKnown = writer !== undefined && typeBefore !== "";
-    const isOther = isKnown && some.map(hashOf).some(beginsAsOther);
-    const isAllowed = isKnown ? type === typeBefore && !isOther : mayCreate(writer, type);
-    if (type === "" || isAllowed) return;
-    throw new Error(`a change may not make it a ${type}`);
-  };
   const openAgain = (bytes: Uint8Array | undefined) => {
     document.free();
     isAlive = false;
     state = stateOf(bytes);
     document = Automerge.getBackend(state);
+  };
+  /** Also leaves out what had waited in the document. */
+  const leaveOut = (hashes: Set<string>) => {
+    const kept = changesOf(document.save()).filter((change) => !hashes.has(hashOf(change)));
+    openAgain(undefined);
+    document.applyChanges(kept);
   };
   /** Updates the live object to the present content of the library's document. */
   const enliven = () => {
@@ -98,7 +90,7 @@ export function mergeChanges(
   let result: { merged?: MergedDocument; state?: CrdtDocument } = {};
   try {
     try {
-      take(changes);
+      document.applyChanges(changes);
     } catch {
       // If one change is damaged, the others are merged without any part of it.
       let good = saved;
@@ -106,21 +98,26 @@ export function mergeChanges(
       for (const change of changes) {
         openAgain(good);
         try {
-          take([change]);
+          document.applyChanges([change]);
           good = document.save();
           used.push(change);
         } catch (error) {
           onRefused(error);
         }
       }
-      if (used.length === 0) return result;
       openAgain(good);
     }
+    const others = otherThings(document, before, writer);
+    if (others.size > 0) {
+      onRefused(new Error("a change may not make another thing of it"));
+      used = used.filter((change) => !others.has(hashOf(change)));
+      leaveOut(others);
+    }
+    if (used.length === 0) return result;
     let leftOut: Uint8Array[] = [];
     if (isWhole && document.getMissingDeps([]).length > 0) {
       leftOut = used.filter((change) => !document.getChangeByHash(hashOf(change)));
-      openAgain(saved);
-      take(used.filter((change) => !leftOut.includes(change)));
+      leaveOut(new Set(leftOut.map(hashOf)));
     }
     // Reading the newest state marks all new changes as read.
     if (staysOpen || isAlive) enliven();
@@ -151,7 +148,22 @@ export function mergeChanges(
  */
 function mayCreate(writer: Writer | undefined, type: string): boolean {
   const { isSharedSingly, isPrivate } = rulesOf(type);
+  if (type === "") return false;
   return writer === "guest" ? isSharedSingly : writer === undefined || !isPrivate;
+}
+
+/**
+ * The new changes after which the document would be of another type, or of one that this writer can't
+ * create. Nothing ever becomes another thing. If it could, for example by a second beginning, the server
+ * would decide by the order of the changes what each computer shows, and a note could become a plugin.
+ */
+function otherThings(document: Backend, before: Heads, writer: Writer | undefined): Set<string> {
+  const changes = document.getChangesMeta(before);
+  const types = new Map(
+    changes.map(({ hash }): [string, string] => [hash, typeIn(document, [hash])]),
+  );
+  const type = typeIn(document, before) || types.values().find((one) => mayCreate(writer, one));
+  return new Set(types.keys().filter((hash) => types.get(hash) !== type));
 }
 
 /** Loads a document without its live object, which has no content yet. */

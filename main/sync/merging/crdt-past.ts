@@ -36,36 +36,13 @@ function* pastVersions(state: CrdtDocument): Generator<Heads> {
 }
 
 /**
- * The type for a document that isn't in the store yet. It is the first one, since computers that know
- * the document keep that. But somebody else may have begun with a type that they may not make.
- *
- * Programs and memories must have had their type in every version. Others could have a change wait for
- * one that this account makes, and then nothing shows whose it is. If nobody has ever shared it, only
- * these are looked at, since reading takes time.
+ * The type for a document from a backup. In earlier versions, others could turn a note into a program or
+ * a memory. So these must have had their type in every version.
  */
-export function safeType(
-  saved: Uint8Array,
-  type: string,
-  { wasShared = false, isFromOthers = false } = {},
-): string {
+export function safeType(saved: Uint8Array, type: string): string {
   const isDangerous = (one: string) => rulesOf(one).runs || rulesOf(one).isPrivate;
-  if (!isDangerous(type) && !wasShared) return type;
-  const past = isDangerous(type) ? everyPast(saved, "type") : firstTypesIn(saved);
-  const mayBe = (one: string) => (isFromOthers ? rulesOf(one).isSharedSingly : !isDangerous(one));
-  return past.find((one) => one !== "" && one !== type && mayBe(one)) ?? type;
-}
-
-function firstTypesIn(saved: Uint8Array): string[] {
-  const state = Automerge.load<CrdtFields>(saved);
-  const types = firstTypes(state);
-  Automerge.free(state);
-  return types;
-}
-
-/** Others could have given a document a second beginning, as something else. */
-export function firstTypes(state: CrdtDocument): string[] {
-  const firsts = Automerge.getChangesMetaSince(state, []).filter(({ deps }) => deps.length === 0);
-  return firsts.map(({ hash }) => textOf(Automerge.view(state, [hash]).type));
+  if (!isDangerous(type)) return type;
+  return everyPast(saved, "type").find((one) => one !== "" && !isDangerous(one)) ?? type;
 }
 
 /** What a field has been in each version. Whoever gets the history can read all of them. */

@@ -74,8 +74,9 @@ interface DkRecord extends Origin {
 /**
  * The document's owner has taken it out of a share, and it got the key of this generation. If they
  * have put it in again, the number is negative. Guests can move documents too, but can't write this.
+ * `at` names the newest changes that it had when it was taken out.
  */
-export type Move = [collectionId: string, since: number];
+export type Move = [collectionId: string, since: number, at?: string];
 
 /** Tells the account's other devices that it has left somebody else's share. */
 interface LeftRecord {
