@@ -41,11 +41,6 @@ export function accountAndKey({ accountId, keyName }: AccountStatus): string {
   return `${accountId} ${keyName}`;
 }
 
-/** Names an open workspace. The same note can be in two of them, such as a kept copy. */
-export function placeOf(account: AccountStatus, workspaceId: string | null): string {
-  return `${accountAndKey(account)} ${workspaceId}`;
-}
-
 export interface AccountSyncStatus {
   pendingPush: number;
   lastSyncAt: string | null;

@@ -164,6 +164,14 @@ test("a new password counts although the keychain refuses to remember it", async
   expect(workspaces.state().activeId).toBe("default");
 });
 
+test("a workspace that opens before its account has a key is never taken for an earlier one", async () => {
+  const workspaces = await start();
+  const { place } = workspaces.state();
+  for (signedInAs of [null, "ann"]) await workspaces.syncOpenAccount();
+  expect(workspaces.state()).toMatchObject({ activeId: "default" });
+  expect(workspaces.isOpenAs(place!)).toBe(false);
+});
+
 test("a window that asks while a new password takes its time never hears of a lock", async () => {
   const workspaces = await start();
   const asked = Promise.withResolvers<WorkspaceState>();

@@ -1,10 +1,11 @@
 // Opens and closes workspaces. Only one is open at a time. Operations wait for each other, and each
 // closes the old workspace completely before it opens another or encrypts its files with another key.
 
+import { randomUUID } from "node:crypto";
 import { existsSync, globSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
-import { accountAndKey, placeOf } from "../../shared/account.ts";
+import { accountAndKey } from "../../shared/account.ts";
 import type {
   EarlierPassword,
   PublicWorkspace,
@@ -96,7 +97,7 @@ export interface WorkspaceToOpen {
 
 export interface OpenAccount {
   id: string;
-  /** The account and its key when it was opened (`accountAndKey`). */
+  /** Tells the account and its key from all others that were open here. */
   name: string;
   registry: WorkspaceManager;
   keys: RememberedKeys;
@@ -107,7 +108,7 @@ export interface OpenAccount {
 
 interface OpenWorkspace<Backend> {
   id: string;
-  /** Its name when it was opened (`placeOf`). */
+  /** Tells it from all others that were open here. The same note can be in two, such as a kept copy. */
   place: string;
   key?: Uint8Array;
   settings: SettingsStore;
@@ -177,20 +178,13 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     return this.#open?.settings;
   }
 
-  /** The account may have got its key since, or may just be signing out. */
   isOpenAs(place: string): boolean {
-    const open = this.#open;
-    if (!open) return false;
-    return place === open.place || place === placeOf(this.#options.account.status(), open.id);
+    return place === this.#open?.place;
   }
 
   /** Whether a page that shows this place has the present list: under another key, its ids mean other workspaces. */
   hasListOf(place: string): boolean {
-    const { account } = this.#options;
-    if (account.mustClose()) return false;
-    // The account may have got its first key since it was opened.
-    const names = [this.#account?.name, accountAndKey(account.status())];
-    return names.some((name) => place.startsWith(`${name} `));
+    return !this.#options.account.mustClose() && place.startsWith(`${this.#account?.name} `);
   }
 
   /** Opens or closes the account to match who is signed in. If that fails, `state` says so. */
@@ -634,7 +628,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
     this.#awaitsListOf = undefined;
-    const name = accountAndKey(account.status());
+    const status = account.status();
+    // A new account opens before it has a key. Under the name of an earlier one, what the window still has of
+    // that would come into these workspaces.
+    const name = accountAndKey({ ...status, keyName: status.keyName ?? randomUUID() });
     const openings = new Openings(registry, keys);
     this.#account = { id: accountId, name, registry, keys, openings };
     // A new computer begins with the default workspace, which the account may have deleted long ago.
@@ -838,7 +835,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
       pendingDb,
       hadOthers: () => hadOthers(registry.get(id) ?? {}),
     });
-    const place = placeOf(this.#options.account.status(), id);
+    const place = `${account.name} ${id}`;
     this.#open = { id, place, key, settings, backend };
     backend.onEvent(this.#options.emit);
     try {

@@ -3,7 +3,6 @@
 
 import { useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
-import { placeOf } from "../../shared/account.ts";
 import { onLeaving } from "./leaving.ts";
 import { createStore } from "./store.ts";
 
@@ -13,10 +12,10 @@ const store = createStore<Drafts>({});
 /** The drafts that the host has stored for the open workspace; undefined until it has answered. */
 let kept: Drafts | undefined;
 let workspace = 0;
-let workspaceId: string | null = null;
-let fullId = "";
-/** Drafts that were typed while a workspace was closing, too late for the host, by full id. */
-const unsent = new Map<string, Drafts>();
+/** Names the workspace (`WorkspaceState.place`). */
+let place: string | undefined;
+/** Drafts that were typed while a workspace was closing, too late for the host, by its place. */
+const unsent = new Map<string | undefined, Drafts>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 const KEEP_PAUSE_MS = 2000;
@@ -24,23 +23,21 @@ const KEEP_PAUSE_MS = 2000;
 /** Call this when a workspace opens. What was typed in the meantime stays. */
 export async function readFormDrafts(): Promise<void> {
   const opened = workspace;
-  const [stored, { activeId }, account] = await Promise.all([
+  const [stored, state] = await Promise.all([
     assistant.formDraftsGet(),
     assistant.workspaceState(),
-    assistant.accountStatus(),
   ]);
   if (opened !== workspace) return;
   kept = stored;
-  workspaceId = activeId;
-  fullId = placeOf(account, activeId);
-  const earlier = unsent.get(fullId) ?? stored;
-  unsent.delete(fullId);
+  place = state.place;
+  const earlier = unsent.get(place) ?? stored;
+  unsent.delete(place);
   store.set((typed) => (Object.keys(typed).length ? { ...earlier, ...typed } : earlier));
 }
 
 /** Call this when a workspace closes, so that its drafts don't appear in the next one. */
 export function clearFormDrafts(): void {
-  if (kept && kept !== store.getSnapshot()) unsent.set(fullId, store.getSnapshot());
+  if (kept && kept !== store.getSnapshot()) unsent.set(place, store.getSnapshot());
   workspace++;
   kept = undefined;
   store.set({});
@@ -63,7 +60,7 @@ store.subscribe(() => {
   if (!kept) return;
   timer ??= setTimeout(() => {
     timer = undefined;
-    const isStillOpen = async () => (await assistant.workspaceState()).activeId === workspaceId;
+    const isStillOpen = async () => (await assistant.workspaceState()).place === place;
     isStillOpen()
       .then((isOpen) => isOpen && keepNow())
       .catch(() => {});

@@ -10,7 +10,12 @@ const workspace = (id: string, encrypted = false): PublicWorkspace => {
   const rest = { createdAt: 0, rememberOnDevice: false, pendingSetup: false };
   return { id, name: id, icon: "🌿", encrypted, ...rest };
 };
-const open = (activeId: string) => ({ activeId, locked: false, lockedId: null });
+const open = (activeId: string, place = activeId) => ({
+  activeId,
+  place,
+  locked: false,
+  lockedId: null,
+});
 
 let bridge: FakeBridge;
 beforeEach(() => {
@@ -211,7 +216,8 @@ test("words typed during a sign-out are not shown to the next account", async ()
   const changeTo = async (accountId: string | null) => {
     for (const signedIn of [false, true]) {
       const status = { ...first, signedIn, accountId: signedIn ? accountId : null };
-      bridge.answer({ accountStatus: () => status });
+      const place = accountId === first.accountId ? undefined : "another";
+      bridge.answer({ accountStatus: () => status, workspaceState: () => open("default", place) });
       await page.settle(() => bridge.push({ type: "account-changed" }));
     }
   };

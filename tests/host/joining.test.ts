@@ -14,7 +14,6 @@ import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
 import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
-import { placeOf } from "../../shared/account.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import {
   askForKey,
@@ -272,7 +271,7 @@ test("what is no backup of this account is refused, and nothing changes", async 
 test("words that come late from the screen of a workspace are written in no other one", async () => {
   const { page } = await laptopWithData();
   const [shopping] = await page.docsList({ type: "note" });
-  const family = placeOf(await page.accountStatus(), "default");
+  const { place: family } = await page.workspaceState();
   const work = (await page.workspacesList()).find(({ name }) => name === "Work")!;
   await page.workspaceSwitch(work.id);
   const write = () => page.docsUpdate(shopping!.id, { body: "Bread" }, family);
