@@ -248,7 +248,8 @@ export class AgentRunner {
         this.#append(taskId, messages, { role: "assistant", content, ending: "cut-off" });
         return this.#complete(taskId, content);
       }
-      const calls = withOwnIds(message.tool_calls ?? []);
+      const { tools } = this.#deps;
+      const calls = withOwnIds(message.tool_calls ?? []).map((call) => tools.asRead(call));
       this.#append(taskId, messages, {
         role: "assistant",
         content,

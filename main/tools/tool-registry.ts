@@ -144,14 +144,29 @@ export class ToolRegistry {
     return this.list().map(toChatTool);
   }
 
+  /**
+   * The call as its tool reads it. Models write it in many ways, so this is done once, before anybody
+   * stores, checks, shows or makes the call: what one of them overlooks, another could do.
+   */
+  asRead(call: ToolCall): ToolCall {
+    const { name, arguments: text } = call.function;
+    const written = parseJson(text || "{}");
+    if (written === undefined) return call;
+    const input = asDeclared(written, { ...this.get(name)?.inputSchema, type: "object" });
+    return { ...call, function: { name, arguments: JSON.stringify(input) } };
+  }
+
   /** What the call would take away, without making it. Undefined if its tool can't tell. */
   lossesOf(call: Omit<ToolCall, "type">, taskId: string, inChat: CallInChat): Loss[] | undefined {
     const tool = this.get(call.function.name);
     if (!tool?.findLoss) return undefined;
     const losses: Loss[] = [];
     try {
-      const input = asDeclared(parseJson(call.function.arguments || "{}"), tool.inputSchema ?? {});
-      tool.findLoss(input, { taskId, callId: call.id, inChat: { ...inChat, losses } });
+      tool.findLoss(parseJson(call.function.arguments || "{}"), {
+        taskId,
+        callId: call.id,
+        inChat: { ...inChat, losses },
+      });
     } catch {
       return [];
     }
@@ -169,9 +184,8 @@ export class ToolRegistry {
     const tool = this.get(call.function.name);
     if (!tool) return failure(call, `unknown tool: ${call.function.name}. ${BY_HAND}`);
 
-    const written = parseJson(call.function.arguments || "{}");
-    if (written === undefined) return failure(call, "tool arguments are not valid JSON");
-    const input = asDeclared(written, tool.inputSchema ?? {});
+    const input = parseJson(call.function.arguments || "{}");
+    if (input === undefined) return failure(call, "tool arguments are not valid JSON");
 
     if (signal?.aborted) return failure(call, "the run was stopped before this call");
 

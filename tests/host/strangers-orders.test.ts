@@ -725,6 +725,15 @@ test.each(conversations)("after $after was read, “$says” asks: $asks", async
   expect(await page.docsList({})).toEqual(isSame);
 });
 
+test("the user is asked before a note leaves, also if the model writes its arguments as a text", async () => {
+  const written = JSON.stringify(JSON.stringify({ url: secret }));
+  model.reply({ calls: [{ name: "note_get", arguments: { title: "Wifi" } }] });
+  model.reply({ calls: [{ name: "webfetch", arguments: written }] }, { text: "Done" });
+  await page.chatSend({ text: "What is new?" });
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining(`Open ${secret}`) }]);
+  expect(fetched).toEqual([]);
+});
+
 test("the question names the note that would go, whatever title stands beside its id", async () => {
   const [wifi] = await page.docsList({ type: "note", title: "Wifi" });
   await play(

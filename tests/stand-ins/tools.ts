@@ -43,11 +43,11 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   const execute = async (name: string, args: object, isMeant: boolean) => {
     // A real model takes longer to ask than the index needs to be updated.
     await search.flush();
-    const call = {
+    const call = registry.asRead({
       id: randomUUID(),
-      type: "function" as const,
+      type: "function",
       function: { name, arguments: JSON.stringify(args) },
-    };
+    });
     const placeOf = () => ({ reply: ++replies, index: 0, isMeant });
     const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 }, { placeOf });
     const result = JSON.parse(content);
