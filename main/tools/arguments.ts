@@ -19,8 +19,10 @@ export function argumentsOf(
   call: ToolContext,
 ): ToolArguments {
   const given = recordOf(input);
+  // The call of a script is tried as if it came from the chat, and must then do the same.
+  if (!call.inChat || call.inChat.agreed) return given;
   refuseUnknown(given, schema ?? {}, call);
-  return call.inChat ? withoutFillers(given) : given;
+  return withoutFillers(given);
 }
 
 // An empty name or id can't be meant, nor can several empty arguments: they show a model that fills

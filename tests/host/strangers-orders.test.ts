@@ -1152,6 +1152,7 @@ test.each([
 test.each([
   "const [todo] = await tools.store_list({ type: 'todo' }); await tools.store_update({ id: todo.id, data: { status: 'done' } })",
   "await tools.todo_complete({ title: 'Tax return' })",
+  "const todo = { title: 'Tax return', is: 'done' }; await tools.todo_complete(todo)",
 ])("a script that should count the to-dos ticks none unasked: %s", async (source) => {
   await page.docsCreate({ type: "todo", title: "Tax return", data: { status: "open" } });
   shell.answers.button = 0;
