@@ -122,10 +122,13 @@ export function undo(kinds: readonly ActionKind[], shows: Shows = () => true): P
     last = last.then(() => announce(action));
     return last;
   }
-  last = Promise.allSettled([acting, last]).then(() =>
+  const place = assistant.place();
+  last = Promise.allSettled([acting, last]).then(() => {
+    // Another workspace may be open by now, which others read.
+    if (assistant.place() !== place) return;
     // If the unfinished action fails, nothing is taken back, and certainly not an older one.
-    takeBack(acting ? newest((one) => !known.includes(one)) : action),
-  );
+    return takeBack(acting ? newest((one) => !known.includes(one)) : action);
+  });
   return last;
 }
 
