@@ -20,6 +20,11 @@ export interface AssistantBridge extends RequestMethods {
    */
   setPlace(place: string | undefined): void;
   place(): string | undefined;
+  /**
+   * The requests for work that takes long: they only reach the workspace that the page shows now, whatever is
+   * opened meanwhile.
+   */
+  here(): RequestMethods;
   /** Returns the function that unsubscribes. */
   onEvent(listener: (event: BackendEvent) => void): () => void;
 }
@@ -37,15 +42,23 @@ export function createBridgeApi(transport: BridgeTransport): AssistantBridge {
   transport.onEvent(listeners.call);
 
   let place: string | undefined;
-  const api: Record<string, unknown> = {
+  const requestsTo = (placeNow: () => string | undefined) => {
+    const send = async (key: BridgeKey, args: unknown[]) =>
+      openEnvelope(await transport.request(IPC_CHANNELS[key], [placeNow(), ...args]));
+    const keys = Object.keys(IPC_CHANNELS) as BridgeKey[];
+    const calls = keys.map((key) => [key, (...args: unknown[]) => send(key, args)]);
+    return Object.fromEntries(calls) as unknown as RequestMethods;
+  };
+  const api = {
+    ...requestsTo(() => place),
+    here() {
+      const shown = place;
+      return requestsTo(() => shown);
+    },
     setPlace: (shown: string | undefined) => (place = shown),
     place: () => place,
     setZoomFactor: (factor: number) => transport.setZoomFactor(factor),
     onEvent: listeners.add,
   };
-  for (const key of Object.keys(IPC_CHANNELS) as BridgeKey[]) {
-    api[key] = async (...args: unknown[]) =>
-      openEnvelope(await transport.request(IPC_CHANNELS[key], [place, ...args]));
-  }
-  return Object.freeze(api) as unknown as AssistantBridge;
+  return Object.freeze(api);
 }

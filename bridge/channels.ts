@@ -208,8 +208,7 @@ export interface BridgeCalls {
   shareReportSender(input: SenderReport): void;
   docsList(query: DocumentQuery): Document[];
   docsCreate(input: DocumentInput): Document;
-  /** Fails if another workspace than the named one is open by then. */
-  docsUpdate(id: string, patch: DocumentEdit, place?: string): Document;
+  docsUpdate(id: string, patch: DocumentEdit): Document;
   /** Writes only if the fields still read as in `before`; else answers null. */
   docsChange(id: string, before: DocumentPatch, patch: DocumentPatch): Document | null;
   docsDelete(id: string): boolean;

@@ -154,13 +154,8 @@ function handlersFor(
     docsList: (query) => backend().documents.list(query),
     docsCreate: (input) =>
       backend().documents.withPictures(input.body, (documents) => documents.create(input)),
-    docsUpdate(id, patch, place) {
-      const isElsewhere = place !== undefined && !workspaces.isOpenAs(place);
-      if (isElsewhere) throw new Error("Its workspace isn’t open.");
-      return backend().documents.withPictures(patch.body, (documents) =>
-        documents.update(id, patch),
-      );
-    },
+    docsUpdate: (id, patch) =>
+      backend().documents.withPictures(patch.body, (documents) => documents.update(id, patch)),
     docsChange: (id, before, patch) => backend().documents.change(id, before, patch),
     docsDelete: (id) => backend().documents.delete(id),
     docsTakeBack: (steps) => backend().planning.docsTakeBack(steps),

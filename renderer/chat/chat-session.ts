@@ -157,15 +157,14 @@ export function createChatSession() {
     const newId = activeId === null ? crypto.randomUUID() : undefined;
     awaitedId = newId;
     const openDoc = currentOpenDoc();
-    const place = assistant.place();
+    // A picture can take long, and another model may answer in the workspace that is open by then.
+    const here = assistant.here();
 
     let rejection: unknown;
     await follow(async () => {
       await saveOpenDraft();
       try {
-        // A picture can take long, and another model may answer in the workspace that is open by now.
-        if (assistant.place() !== place) throw new Error("Its workspace isn’t open any more.");
-        return await assistant.chatSend({
+        return await here.chatSend({
           ...(activeId === null ? { newId } : { conversationId: activeId }),
           text,
           ...attachments,

@@ -12,7 +12,7 @@ function aStore(body = "one two three", title = "Plan") {
     writes: 0,
     refuse: false,
     hold: Promise.resolve(),
-    open: "home",
+    isShown: true,
     read: async () => store.note,
     async write(_id: string, { baseBody, ...edit }: DocumentEdit) {
       await store.hold;
@@ -26,7 +26,7 @@ function aStore(body = "one two three", title = "Plan") {
     },
     restore: async (note: DocumentInput) => (store.note = aDocument({ id: "new", ...note })),
     delete: async () => (store.note = undefined),
-    workspace: () => store.open,
+    isOpen: () => store.isShown,
   };
   return store;
 }
@@ -138,10 +138,10 @@ test("a note deleted elsewhere while it is written in comes back, but in no othe
   const { store, draft, editor } = open();
   store.note = undefined;
   editor.type("one two three four");
-  store.open = "work";
+  store.isShown = false;
   expect(await draft.save()).toBe(false);
   expect(store.note).toBeUndefined();
-  store.open = "home";
+  store.isShown = true;
   expect(await draft.save()).toBe(true);
   expect(store.note).toMatchObject({ id: "n", title: "Plan", body: "one two three four" });
 
@@ -154,7 +154,7 @@ test("a note deleted elsewhere while it is written in comes back, but in no othe
 test("a first letter typed while another workspace opens does not take the note there", async () => {
   const { store, draft, editor } = open();
   store.note = undefined;
-  store.open = "work";
+  store.isShown = false;
   editor.type("one two three!");
   expect(await draft.save()).toBe(false);
   expect(store.note).toBeUndefined();

@@ -73,20 +73,24 @@ export interface NoteAccess {
   /** Undefined if the note no longer exists. */
   read(id: string): Promise<Document | undefined>;
   /** Saves the note and returns it as it is then stored. */
-  write(id: string, edit: DocumentEdit, workspace?: string): Promise<Document>;
+  write(id: string, edit: DocumentEdit): Promise<Document>;
   restore(note: DocumentInput): Promise<Document>;
   delete(id: string): Promise<unknown>;
-  /** The workspace that the window shows. Another one can have a note of the same id. */
-  workspace(): string | undefined;
+  /** Whether the window still shows the workspace. Another one can have a note of the same id. */
+  isOpen(): boolean;
 }
 
-const bridgeAccess: NoteAccess = {
-  read: async (id) => (await assistant.docsList({ type: "note", ids: [id] }))[0],
-  write: (id, edit, workspace) => assistant.docsUpdate(id, edit, workspace),
-  restore: (note) => assistant.docsCreate(note),
-  delete: (id) => assistant.docsDelete(id),
-  workspace: () => assistant.place(),
-};
+/** Saving can take long, and go on while another workspace opens. */
+function accessHere(): NoteAccess {
+  const [here, place] = [assistant.here(), assistant.place()];
+  return {
+    read: async (id) => (await here.docsList({ type: "note", ids: [id] }))[0],
+    write: here.docsUpdate,
+    restore: here.docsCreate,
+    delete: here.docsDelete,
+    isOpen: () => assistant.place() === place,
+  };
+}
 
 /** Where the user left each note in this window, and the text it had then. */
 const places = new Map<string, { place: Place; body: string }>();
@@ -116,7 +120,7 @@ export function newDraft(create: (note: DocumentInput) => Promise<unknown>): Not
   const note = { id: crypto.randomUUID(), type: "note", title: UNTITLED, body: "" };
   const now = new Date().toISOString();
   const rest = { space: "personal", data: {}, tags: [], createdAt: now, updatedAt: now };
-  return new NoteDraft({ ...note, ...rest }, bridgeAccess, create(note));
+  return new NoteDraft({ ...note, ...rest }, accessHere(), create(note));
 }
 
 /** Opens a stored note by its id, or the one that was edited last. Undefined if there is none. */
@@ -153,8 +157,6 @@ export class NoteDraft {
   /** The live editor contains edits that `state.body` doesn't have. */
   #bodyInEditor = false;
   #deleted = false;
-  /** Where the note was opened. By the first edit, another workspace may already be opening. */
-  readonly #workspace: string | undefined;
   #edits = 0;
   #turn: Promise<unknown>;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -162,11 +164,10 @@ export class NoteDraft {
   #lastSaveMs = 0;
 
   /** Nothing is read or written before `made` has resolved or failed. */
-  constructor(note: Document, access: NoteAccess = bridgeAccess, made?: Promise<unknown>) {
+  constructor(note: Document, access = accessHere(), made?: Promise<unknown>) {
     this.#turn = Promise.allSettled([made]);
     this.id = note.id;
     this.#access = access;
-    this.#workspace = access.workspace();
     this.#stored = note;
     this.#base = this.#textOf(note);
     this.state = createStore<DraftState>({
@@ -307,7 +308,7 @@ export class NoteDraft {
     this.readBody();
     const edit = this.#edit();
     if (Object.keys(edit).length === 0) return;
-    this.#access.write(this.id, edit, this.#workspace).catch(() => {});
+    this.#access.write(this.id, edit).catch(() => {});
   }
 
   delete(): Promise<void> {
@@ -331,7 +332,7 @@ export class NoteDraft {
       try {
         this.#base = written;
         this.isOnItsWay = true;
-        stored = await this.#access.write(this.id, edit, this.#workspace);
+        stored = await this.#access.write(this.id, edit);
         this.#lastSaveMs = Date.now() - startedAt;
       } catch (failure) {
         this.#base = this.#textOf(this.#stored);
@@ -367,7 +368,7 @@ export class NoteDraft {
   }
 
   isOpen(): boolean {
-    return this.#access.workspace() === this.#workspace;
+    return this.#access.isOpen();
   }
 
   async #isGone(): Promise<boolean> {

@@ -271,11 +271,12 @@ test("what is no backup of this account is refused, and nothing changes", async 
 test("words that come late from the screen of a workspace are written in no other one", async () => {
   const { page } = await laptopWithData();
   const [shopping] = await page.docsList({ type: "note" });
-  const { place: family } = await page.workspaceState();
+  page.setPlace((await page.workspaceState()).place);
+  const family = page.here();
   const work = (await page.workspacesList()).find(({ name }) => name === "Work")!;
   await page.workspaceSwitch(work.id);
-  const write = () => page.docsUpdate(shopping!.id, { body: "Bread" }, family);
-  await expect(write()).rejects.toThrow("Its workspace isn’t open.");
+  const write = () => family.docsUpdate(shopping!.id, { body: "Bread" });
+  await expect(write()).rejects.toThrow("This workspace isn’t open any more");
   await page.workspaceSwitch("default");
   expect(await write()).toMatchObject({ body: "Bread" });
 });

@@ -237,7 +237,7 @@ class Writer {
       write: (id, edit) => answer(() => this.#documents.update(id, edit)),
       restore: (note) => answer(() => this.#documents.create(note)),
       delete: (id) => answer(() => this.#documents.delete(id)),
-      workspace: () => "default",
+      isOpen: () => true,
     });
     this.#editor = (this.#mode === "live" ? openPage : openSource)(this.draft);
     this.events.onEvent((event) => {

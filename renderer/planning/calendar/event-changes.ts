@@ -60,6 +60,8 @@ function currentRef(ref: RemoteEventRef): RemoteEventRef {
 }
 
 async function deleteConnected(event: Document): Promise<void> {
+  // A connected calendar can take long, and the next workspace may have one, too.
+  const here = assistant.here();
   const ref = connectedRef(event);
   const whole = await wholeEvent(event.id);
   await assistant.calendarDelete(ref);
@@ -70,7 +72,7 @@ async function deleteConnected(event: Document): Promise<void> {
   calendarUndo.push({
     label: `Deleted “${event.title}”`,
     async revert() {
-      const made = await assistant.calendarCreate(deleted);
+      const made = await here.calendarCreate(deleted);
       if (made) newIds.set(ref.eventId, connectedRef(made).eventId);
     },
   });
@@ -105,15 +107,16 @@ async function createConnected(
   { rule, ...fields }: EventPayload,
   { serverId, calendarId }: Omit<RemoteEventRef, "eventId">,
 ): Promise<void> {
+  const here = assistant.here();
   const repeat = { recur: rule?.recur, recurInterval: rule?.interval, recurUntil: rule?.until };
-  const made = await assistant.calendarCreate({ serverId, calendarId, ...fields, ...repeat });
+  const made = await here.calendarCreate({ serverId, calendarId, ...fields, ...repeat });
   if (!made) return;
   // Once the user has deleted and restored a series' first event, it no longer belongs to it.
   const first = connectedRef(made);
   const revert = async () => {
     const now = currentRef(first);
-    if (rule) await assistant.calendarDelete({ ...first, reach: "series" });
-    if (!rule || now.eventId !== first.eventId) await assistant.calendarDelete(now);
+    if (rule) await here.calendarDelete({ ...first, reach: "series" });
+    if (!rule || now.eventId !== first.eventId) await here.calendarDelete(now);
   };
   calendarUndo.push({ label: `Created “${fields.title}”`, revert });
 }
@@ -123,11 +126,12 @@ async function changeConnected(payload: EventPayload, editing: Document): Promis
   const changed = changedFields(payload, editing);
   if (changed.length === 0) return;
   const ref = connectedRef(editing);
+  const here = assistant.here();
   const write = (title: string, { start, end, ...entries }: EventChanges) => {
     // Empty entries are sent too, so that they are deleted on the server.
     const fields = { title, start, end, ...eachEntry((field) => entries[field] ?? "") };
     const toSend = Object.entries(fields).filter(([field]) => changed.includes(field));
-    return assistant.calendarUpdate({ ...currentRef(ref), ...Object.fromEntries(toSend) });
+    return here.calendarUpdate({ ...currentRef(ref), ...Object.fromEntries(toSend) });
   };
   await write(payload.title, payload);
   const revert = () => write(editing.title, editing.data);
