@@ -87,6 +87,8 @@ export function startRecurringTodos(
    * somebody has deleted it since, or made it a plain to-do, it isn't missing.
    */
   const isNextOwed = (todo: Document): boolean => {
+    // What somebody else repeats is made by their own computers. Here, it would look like the user's.
+    if (remoteWrites?.isFromOthers(todo.id)) return false;
     const doneMs = readMs(todo.data.completedAt);
     const day = doneMs === undefined ? today() : localDateKey(doneMs);
     const next = successorOf(todo, [], () => undefined, day);
@@ -140,9 +142,7 @@ export function startRecurringTodos(
       try {
         if (!todo || isOpen(todo)) continue;
         if (!ended.has(seriesIdOf(todo))) {
-          // What somebody else repeats is made by their own computers. Here, it would look like the user's.
-          const isOwn = !remoteWrites.isFromOthers(id);
-          if (isOwn && isNextOwed(todo)) ensureNextInstance(store, todo, today());
+          if (isNextOwed(todo)) ensureNextInstance(store, todo, today());
           const next = editedHere.has(id) ? nextOpenOf(store, todo) : undefined;
           const readersOf = (one: Document) => remoteWrites.collectionsOf(one.id);
           // Somebody may have taken this one out of their share, and then shared the next one.

@@ -378,7 +378,8 @@ export class SharingManager {
       if (!lost) return [];
       const { title: name, data } = this.#options.store.get(lost.docId)!;
       const title = lost.kind === "tag" ? String(data.tag) : name;
-      const people = lost.people.filter(({ hasLeft }) => hasLeft);
+      // Whoever shares something with the user could write anybody into it.
+      const people = email ? [] : lost.people.filter(({ hasLeft }) => hasLeft);
       return people.length > 0
         ? [{ collectionId, title, people: people.map(({ email, role }) => ({ email, role })) }]
         : [{ collectionId, title, ...from, isOwnCopy: true }];

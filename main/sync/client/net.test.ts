@@ -37,9 +37,9 @@ test("a long answer may take longer than the limit while it keeps coming", async
     const timer = setInterval(() => {
       response.write("x");
       if (++piece === 8) response.end(() => clearInterval(timer));
-    }, 25);
+    }, 100);
   });
-  expect(await (await netFetch(url, {}, 120)).text()).toBe("xxxxxxxx");
+  expect(await (await netFetch(url, {}, 600)).text()).toBe("xxxxxxxx");
 });
 
 test("an answer without an end is cut off", async () => {

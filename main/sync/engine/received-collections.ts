@@ -245,7 +245,7 @@ export function joinShare(
     if (isNewKey) emitPersonal(engine, docId);
     return;
   }
-  keepOwnDocument(engine, collectionId, docId, `${WHY_ALONE}\n\n`);
+  keepOwnDocument(engine, collectionId, docId, WHY_ALONE);
   forgetDocuments(engine, [docId]);
   noteReceived(engine, docId, collectionId);
   database.setMeta(`apart:${docId}`, "1");
@@ -256,7 +256,7 @@ export function joinShare(
 const WHY_ALONE =
   "> You wrote this while it was not shared with you, so the others have not seen it. This copy is yours alone.";
 const WHY_LEFT =
-  "> Somebody had shared this with you, and had taken it back before you left. This copy is yours alone.";
+  "> This was in something that somebody had shared with you, and that you have left. This copy is yours alone.";
 const WHY_KEPT =
   "> You can no longer change this for the others, so what had not reached them is here. This copy is yours alone.";
 
@@ -302,7 +302,7 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
     SELECT DISTINCT json_extract(CAST(data AS TEXT), '$.docId') FROM collection_outbox
     WHERE collection_id = ${collectionId}
     AND json_extract(CAST(data AS TEXT), '$.kind') = 'change'`;
-  for (const docId of waiting) keepOwnDocument(engine, collectionId, docId, `${WHY_KEPT}\n\n`);
+  for (const docId of waiting) keepOwnDocument(engine, collectionId, docId, WHY_KEPT);
   engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${collectionId}`;
 }
 
@@ -315,17 +315,19 @@ function keepUnseen(engine: EngineContext, collectionId: string, isGivenBackHere
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
     // Another device may only not have heard yet that the document is part of the share.
     const wasNeverSent = isGivenBackHere && sharesSentTo(engine, docId).length === 0;
-    if (takenOut.has(docId)) keepOwnDocument(engine, collectionId, docId, `${WHY_LEFT}\n\n`);
-    else if (wasNeverSent) keepOwnDocument(engine, collectionId, docId);
+    if (takenOut.has(docId) || wasNeverSent) keepOwnDocument(engine, collectionId, docId, WHY_LEFT);
   }
 }
 
-/** Creates a private document from a shared one, only once for each content. */
+/**
+ * Creates a private document from a shared one, only once for each content. It says why, where people read
+ * it: others may have written it.
+ */
 function keepOwnDocument(
   engine: EngineContext,
   collectionId: string,
   docId: string,
-  preface = "",
+  why: string,
 ): void {
   const { database, store } = engine;
   const document = store.get(docId);
@@ -341,7 +343,8 @@ function keepOwnDocument(
   if (data.seriesId !== undefined) data.seriesId = id;
   // The user may have shared the folder that was made for an earlier copy.
   if (collectionsForDoc(engine, id, { id, type, tags, data }).length > 0) delete data.parentId;
-  store.create({ id, type, title, body: preface + body, data, tags, space });
+  const name = type === "note" ? title : `${title} (was shared with you)`;
+  store.create({ id, type, title: name, body: `${why}\n\n${body}`, data, tags, space });
 }
 
 /**

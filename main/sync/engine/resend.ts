@@ -7,7 +7,7 @@ import { changesOf } from "../merging/crdt-document.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal, isPast } from "./partition-outbox.ts";
 import { pushPersonal } from "./push.ts";
-import { sharesStillWith } from "./routing.ts";
+import { isReceived, PARTITION, sharesSentTo, sharesStillWith } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 
 /** Requests that all histories are sent again when the log has been read up to this position. */
@@ -48,6 +48,8 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // Documents that others share have a log of their own. If they were also in this one, another
     // device would take them for private ones and refuse them in the share.
     if (!saved || sharesStillWith(engine, docId).length > 0) return;
+    // What somebody has taken out of their share is only sent with words of this account.
+    if (isReceived(engine, docId) && !sharesSentTo(engine, docId).includes(PARTITION)) return;
     // Another device has already told this account's devices of the deletion.
     if (inNewLog?.has(docId) && isPast(engine, docId)) return;
     const changes = changesOf(saved.state, inNewLog);
