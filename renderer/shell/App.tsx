@@ -67,7 +67,7 @@ export function App() {
         awaitsList={state.awaitsList === true}
         notices={
           <>
-            <ShellNotices account={account} warning={state.warning} />
+            <ShellNotices key={state.place} account={account} warning={state.warning} />
             <WorkspaceNews news={state.news} />
             <EndedSharingNotices
               workspaces={list}
