@@ -13,7 +13,7 @@ import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal, isPast, movesOf, OUT_SINCE } from "./partition-outbox.ts";
 import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
+import { noteMove, noteReceived, PARTITION, sharesSentTo, sharesStillWith } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
@@ -173,7 +173,9 @@ function addSharing(
   const isPrivate = new Set(docCols.flatMap((row) => (row.collectionId ? [] : row.docId)));
   for (const { docId, collectionId, outSince = 0 } of membership) {
     if (isPrivate.has(docId)) followOrigin(engine, { docId, broughtBy: collectionId, outSince });
-    else noteReceived(engine, docId, collectionId, outSince);
+    // What was written here while it was not shared stays private (`joinShare`), so that comes first.
+    else if (!sharesSentTo(engine, docId).includes(PARTITION))
+      noteReceived(engine, docId, collectionId, outSince);
   }
   for (const { docId, gen, dk, moves = [] } of docKeys) {
     for (const move of moves) noteMove(engine, docId, move);
