@@ -549,6 +549,8 @@ async function takeKeys(engine: EngineContext): Promise<void> {
     if (tried && Buffer.compare(tried, ck) === 0) return;
     const record = decodeRecord(data);
     const { docId, gen } = record;
+    // What is still being captured or merged may be private, and must not come into the share.
+    if (engine.underWay.has(docId) || engine.reading.late.has(docId)) return;
     try {
       const dk = openDk(engine, collectionId, record);
       database.transaction(() => {

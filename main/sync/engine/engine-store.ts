@@ -277,8 +277,10 @@ export class EngineStore {
     for (const table of this.#tablesWith("")) this.run(`DELETE FROM ${table}`);
   }
 
-  forgetDocuments(ids: string[]): void {
-    const tables = this.#tablesWith("doc_id");
+  /** `keepsOrigin` leaves whose they are, for as long as the store still has them. */
+  forgetDocuments(ids: string[], { keepsOrigin = false } = {}): void {
+    const origin = keepsOrigin ? ["doc_membership", "doc_cols"] : [];
+    const tables = this.#tablesWith("doc_id").filter((table) => !origin.includes(table));
     this.transaction(() => {
       for (const id of ids) {
         for (const table of tables) this.run(`DELETE FROM ${table} WHERE doc_id = ?`, id);

@@ -484,7 +484,8 @@ export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   if (ids.length === 0) return;
   // If the documents come back in an earlier state, this writer's next numbers were already used.
   engine.actor = engine.freshActor();
-  database.forgetDocuments(ids);
+  // If this is interrupted, what is left in the store must not look like the user's own.
+  database.forgetDocuments(ids, { keepsOrigin: true });
   const failures: unknown[] = [];
   for (const id of ids) {
     try {
@@ -499,4 +500,5 @@ export function forgetDocuments(engine: EngineContext, ids: string[]): void {
     }
   }
   if (failures.length > 0) throw failures[0];
+  database.forgetDocuments(ids);
 }
