@@ -310,7 +310,10 @@ function mergeDocument(
 ): MergedWrite[] {
   const { database, store } = engine;
   // Meanwhile, the account's own log may have said that the document is the account's own.
-  const isFromOthers = sources?.some((id) => collectionRow(engine, id)?.own === 0);
+  // The user may also have left the share while this was being merged.
+  const isFromOthers = sources?.some(
+    (id) => id !== PARTITION && collectionRow(engine, id)?.own !== 1,
+  );
   if (isFromOthers && !isReceived(engine, docId)) return [];
   const document = store.get(docId);
   const isKnown = database.storedState(docId) !== undefined;
