@@ -66,7 +66,6 @@ async function aPhone(name: string, clock = controlledClock()) {
   const { accountId } = await account.signInWithGoogle({ idToken, deviceName: name });
   if (!(await account.adoptKeptVaultKey())) await account.setupNewVault();
   await account.attachAccountScope({
-    accountId,
     workspaceRegistry: registry.syncBacking(),
     registrySyncDb: () => join(root, "registry-sync.db"),
   });

@@ -128,7 +128,6 @@ export interface SessionIdentity {
 }
 
 export interface AccountScope {
-  accountId: string;
   workspaceRegistry: WorkspaceRegistryBacking;
   registrySyncDb: () => string | SqlDriver;
   /** Deleted accounts of the same user, to which these workspaces belonged. */

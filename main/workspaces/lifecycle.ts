@@ -613,7 +613,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const { email, emailDoor } = account.status();
     if (email && emailDoor) registry.noteOwner(email);
     await account.attachAccountScope({
-      accountId,
       workspaceRegistry: registry.syncBacking(),
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),
       earlierAccounts: registry.earlierAccounts(),

@@ -25,10 +25,9 @@ async function inUse(options: Partial<AccountServerOptions>) {
   const credentials = new FileCredentialStore(join(folder, "credentials.json"));
   account = new AccountManager({ serverUrl: () => server.url, credentials });
   const idToken = await server.identityOf("ada@home.example");
-  const { accountId } = await account.signInWithGoogle({ idToken, deviceName: "laptop" });
+  await account.signInWithGoogle({ idToken, deviceName: "laptop" });
   await account.setupNewVault();
   await account.attachAccountScope({
-    accountId,
     workspaceRegistry: new WorkspaceManager(join(folder, "account")).syncBacking(),
     registrySyncDb: () => join(folder, "registry-sync.db"),
   });
