@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
+import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { clearUndo, undo, undoable, undoFor, undoNews } from "./undo.ts";
 
 const { push, action } = undoFor("todo");
@@ -8,8 +8,21 @@ const done = (label: string, revert = () => Promise.resolve()) =>
   push({ label, revert: () => revert().then(() => reverted.push(label)) });
 
 beforeEach(() => {
+  globalThis.assistant = createFakeBridge().api;
   clearUndo();
   reverted = [];
+});
+
+test("what was done in one workspace isn't taken back in the next", async () => {
+  const [begun, slow] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  done("first");
+  done("second", () => (begun.resolve(), slow.promise));
+  const undone = [undo(["todo"]), undo(["todo"])];
+  await begun.promise;
+  assistant.setPlace("another");
+  slow.resolve();
+  await Promise.all(undone);
+  expect(reverted).toEqual(["second"]);
 });
 
 test("the newest action goes first, each once, and one that fails can be tried again", async () => {
