@@ -1,6 +1,7 @@
 import {
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
   type KeyboardEvent,
@@ -33,7 +34,7 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
   useUndoKey(onUndo, !closing);
 
   // The dark layer only keeps the pointer away from what is below, and not the keyboard.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (closing) return;
     const { current } = room;
     const below = [...(current?.parentElement?.children ?? [])].filter((one) => one !== current);
@@ -43,7 +44,9 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
     };
   }, [closing]);
 
-  useEffect(() => {
+  // Done together with the change of the page: a quick Enter after the form must not press a button
+  // that has the focus only for a moment.
+  useLayoutEffect(() => {
     const element = panel.current;
     if (element && !element.contains(document.activeElement)) {
       (element.querySelector<HTMLElement>("input, textarea, select") ?? element).focus();

@@ -32,7 +32,15 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
   // Home has a button of the same name.
   await page.getByText("Recent notes").waitFor({ state: "detached" });
   await tabTo("+ New to-do");
+  // A quick Enter would press whatever has the focus in between.
+  const strayed = await page.evaluateHandle(() => {
+    const strayed: string[] = [];
+    const note = ({ target }: Event) => strayed.push((target as Element).textContent);
+    document.querySelector("nav")!.addEventListener("focusin", note);
+    return strayed;
+  });
   for (const title of ["One", "Two", "Three"]) await make(title);
+  expect(await strayed.jsonValue()).toEqual([]);
   await expect.poll(focused).toBe("+ New to-do");
   await tabTo("One: mark done");
   await press("Space");
