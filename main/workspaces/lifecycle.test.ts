@@ -61,6 +61,7 @@ let later: (() => void) | undefined;
 let firstSync: () => Promise<void>;
 let beforeOpening: (() => Promise<void>) | undefined;
 let saveUnsent: (() => Promise<void>) | undefined;
+let earlierAccounts: string[];
 
 beforeEach(() => {
   profile = mkdtempSync(join(scratch, "profile-"));
@@ -73,6 +74,7 @@ beforeEach(() => {
   firstSync = async () => {};
   beforeOpening = undefined;
   saveUnsent = undefined;
+  earlierAccounts = [];
 });
 
 /** The real files with the smallest backend that holds them open. */
@@ -89,7 +91,7 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: async (attached) => void (scope = attached),
       mustClose: () => false,
-      earlierAccounts: () => Promise.resolve([]),
+      earlierAccounts: async () => earlierAccounts,
       awaitsBackedUpList: () => false,
       knowsList: () => true,
       mayOpen: () => true,
@@ -315,11 +317,16 @@ test.each(["is as before", "was reset"])(
   },
 );
 
-test("the settings that were used last also count after the server has given the account another id", async () => {
+test("the settings that were used last count under another id of the same account, and for nobody else", async () => {
   let workspaces = await start();
   workspaces.settings!.update({ maxSteps: 12 });
   await workspaces.end();
   signedInAs = "bob";
+  workspaces = await start();
+  expect(workspaces.settings!.get().maxSteps).not.toBe(12);
+  await workspaces.end();
+  signedInAs = "ann-again";
+  earlierAccounts = ["ann"];
   workspaces = await start();
   expect(workspaces.settings!.get().maxSteps).toBe(12);
 });

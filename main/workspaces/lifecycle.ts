@@ -2,7 +2,15 @@
 // closes the old workspace completely before it opens another or encrypts its files with another key.
 
 import { randomUUID } from "node:crypto";
-import { existsSync, globSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { accountAndKey } from "../../shared/account.ts";
@@ -735,22 +743,25 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   #rememberSettings({ id, registry }: OpenAccount, open: string, settings: SettingsStore): void {
     const { keyStore } = this.#options;
     void reportKeyFailure(id, keyStore.set(settingsIdOf(id), JSON.stringify(settings.get())));
-    void reportKeyFailure(id, keyStore.set(LAST_ACCOUNT, id));
     // This mark is no secret, and is still there after the keychain was reset.
-    const mark = join(registry.dirFor(open), OWN_MODEL_FILE);
-    if (this.#letsServerAnswer(settings)) rmSync(mark, { force: true });
-    else writeFileAtomic(mark, "");
+    const marks = join(registry.rootDir(), OWN_MODEL_FOLDER);
+    mkdirSync(marks, { recursive: true });
+    if (this.#letsServerAnswer(settings)) rmSync(join(marks, open), { force: true });
+    else writeFileAtomic(join(marks, open), "");
   }
 
   #letsServerAnswer(settings: SettingsStore): boolean {
     return isAnsweredBy(this.#options.accountServerUrl, settings.get());
   }
 
-  /** Of any account on this computer: the server could give the user's account another id. */
+  /**
+   * The server may have given the user's account another id. But nothing comes from somebody else who uses this
+   * computer: whoever runs their model server would read the chat.
+   */
   async #lastSettings(): Promise<unknown> {
-    const { keyStore } = this.#options;
-    for (const id of [await keyStore.get(LAST_ACCOUNT), this.#requireAccount().id]) {
-      const last = id && (await keyStore.get(settingsIdOf(id)));
+    const { account, keyStore } = this.#options;
+    for (const id of [this.#requireAccount().id, ...(await account.earlierAccounts())]) {
+      const last = await keyStore.get(settingsIdOf(id));
       // A calendar is connected in its own workspace alone.
       if (last) return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
     }
@@ -768,7 +779,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
     const last = await this.#lastSettings();
     if (last) settings.update(last);
-    const marks = join("accounts", "*", "workspaces", "*", OWN_MODEL_FILE);
+    const marks = join("accounts", "*", OWN_MODEL_FOLDER, "*");
     const isKeptOut = globSync(marks, { cwd: this.#options.profile }).length > 0;
     if (isKeptOut && this.#letsServerAnswer(settings)) settings.update(WITHOUT_SERVER);
     await this.#copyModelKeys(folder, settings.get().servers);
@@ -883,10 +894,11 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
 }
 
 const settingsIdOf = (accountId: string) => `workspace.${accountId}.settings`;
-/** Names the account that was open last on this computer. */
-const LAST_ACCOUNT = "workspace.last-account";
-/** Lies in the folder of each workspace where the account server doesn't answer the chat. */
-const OWN_MODEL_FILE = "own-model";
+/**
+ * Has an empty file for each workspace where the account server doesn't answer the chat. That stays when the
+ * workspace is deleted, which may come back from another computer.
+ */
+const OWN_MODEL_FOLDER = "own-model";
 const WITHOUT_SERVER = { modelProvider: "local", webSearch: { provider: "duckduckgo" } };
 
 /** A restore that was cancelled leaves an empty folder, which doesn't count. */
