@@ -20,7 +20,8 @@ export interface DesktopShell {
   notificationsSupported(): boolean;
   /** With an id, the notification can be withdrawn later. */
   notify(title: string, body: string, id?: string): void;
-  withdrawNotification(id: string): void;
+  /** Without an id, all are withdrawn. */
+  withdrawNotification(id?: string): void;
   beep(): void;
 
   /** Opens a web or mail address in the user's own browser. Other addresses are ignored. */

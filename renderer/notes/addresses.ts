@@ -20,6 +20,12 @@ const drawn = new Map<string, string>();
 /** The picture whose menu was opened last. "Copy image" copies the browser's address. */
 let ofMenu: { name: string; address: string } | undefined;
 
+/** Pictures of a workspace must not get into the next one. */
+export function clearSelectedPictures(): void {
+  selectedIn = undefined;
+  ofMenu = undefined;
+}
+
 /** The browser's address of a picture is only valid while the picture is on the screen. */
 export function withAddressOfCopy(html: string): string {
   return ofMenu ? html.replaceAll(ofMenu.name, ofMenu.address) : html;

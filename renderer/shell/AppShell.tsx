@@ -10,6 +10,7 @@ import { useLatestOnly } from "../lib/latest-only.ts";
 import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
 import { KeptLists, useKeptLists } from "../lib/kept-lists.ts";
 import { clearUndo } from "../lib/undo.ts";
+import { clearSelectedPictures } from "../notes/addresses.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail } from "./AssistantRail.tsx";
@@ -51,6 +52,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
       clearUndo();
       clearFormDrafts();
       clearOpenDoc();
+      clearSelectedPictures();
     },
     [],
   );

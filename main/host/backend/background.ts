@@ -109,6 +109,7 @@ export function startBackground(
   };
   followClock();
 
+  started(() => setup.withdrawNotification?.());
   const ring = {
     store: documents,
     audible: (document: Document) => ringsFor(document.data, account.currentAccountId()),

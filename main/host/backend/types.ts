@@ -53,6 +53,9 @@ export interface BackendOptions {
   /** Asks the user. If there is no window yet, the question waits for it. */
   confirmGrant: (request: UserQuestion, askInWindow: AskUser) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
-  /** Removes the notification of a timer or alarm that was dismissed or deleted. */
-  withdrawNotification?: (id: string) => void;
+  /**
+   * Removes the notification of a timer or alarm that was dismissed or deleted. Without an id, it removes all
+   * that the workspace has shown: somebody else may use the computer next.
+   */
+  withdrawNotification?: (id?: string) => void;
 }

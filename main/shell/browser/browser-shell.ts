@@ -171,12 +171,14 @@ export class BrowserShell implements DesktopShell {
     const script = `{
       const shown = new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} });
       shown.onclick = () => window.focus();
-      addEventListener(${JSON.stringify(`notification-over:${id}`)}, () => shown.close(), { once: true });
+      for (const over of ["", ${JSON.stringify(id)}]) {
+        addEventListener("notification-over:" + over, () => shown.close(), { once: true });
+      }
     }`;
     window.run(script).catch(() => launch(notifyCommand(title, body)));
   }
 
-  withdrawNotification(id: string): void {
+  withdrawNotification(id = ""): void {
     const script = `dispatchEvent(new Event(${JSON.stringify(`notification-over:${id}`)}))`;
     // A window that was closed in the meantime has removed its own notifications.
     for (const window of this.windows()) window.run(script).catch(() => {});

@@ -36,7 +36,8 @@ export function pasteText(
   const { tr, selection } = view.state;
   const isOwn = html.includes(OWN);
   const slice = asBlocks(isPlain ? sliceOfText(text) : page, selection, isOwn);
-  keepWebPictures(view, slice, addresses);
+  // Those of a note are there already, or wait until the user wants to see them.
+  if (!isOwn) keepWebPictures(view, slice, addresses);
   const isTable = !isForCell && slice.content.lastChild?.type.name === "table";
   if (slice === page && !isForCell && !isTable) return false;
   const change =
