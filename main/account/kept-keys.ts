@@ -6,7 +6,7 @@ import type { ActionRequest } from "../../shared/grants.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import { DAY_MS } from "../../shared/time.ts";
-import type { KeyStore } from "../connections/credential-store.ts";
+import type { KeyStore, StoredVersion } from "../connections/credential-store.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import { textsOf } from "../tools/arguments.ts";
@@ -64,21 +64,22 @@ export async function keptVaultKeysOf(
   const kept = lists.flatMap(
     ({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[accountId] ?? [],
   );
-  const own = sessions.flatMap(({ secret }) => {
+  const isPresent = ({ id }: StoredVersion) => id === SESSION_CREDENTIAL;
+  const keyIn = ({ secret }: StoredVersion): KnownKeys[] => {
     const { accountId: id, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
-    if (id !== accountId) return [];
+    if (id !== accountId || !vaultKeyHex) return [];
     const confirmed = (emailDoor && email) ?? undefined;
-    const since = pastTime(keySince);
-    return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since, confirmed, label: email }];
-  });
-  const others: KnownKeys[] = [...kept, { keys: legacy ? [legacy] : [] }, ...restored];
+    return [{ keys: [vaultKeyHex], since: pastTime(keySince), confirmed, label: email }];
+  };
+  // The present session's key comes first, however old it is: the user has typed a code for it.
+  const present = sessions.filter(isPresent).flatMap(keyIn);
+  const aside = sessions.filter((session) => !isPresent(session)).flatMap(keyIn);
+  const others: KnownKeys[] = [...aside, ...kept, { keys: legacy ? [legacy] : [] }, ...restored];
   others.sort((one, other) => (other.since ?? 0) - (one.since ?? 0));
-  // The session's key comes first, however old it is: the user has typed a code for it.
-  const found = [...own, ...others];
+  const found = [...present, ...others].filter((list) => list.keys.length > 0);
   const keys = [...new Set(found.flatMap((list) => list.keys))];
-  const since = found.find((list) => list.keys.length > 0)?.since;
-  const confirmed = found.find((list) => list.confirmed)?.confirmed;
-  const label = found.find((list) => list.label)?.label;
+  // The server may have given several people this id. What counts is whose the newest key is.
+  const { since, confirmed, label } = found[0] ?? {};
   return { keys, since, confirmed, label };
 }
 
@@ -169,14 +170,18 @@ export async function claimNotesHere(
   const hasFiles = owner !== undefined;
   const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
     ([id, { label, server = here }]) =>
-      id !== accountId && ownerOf(id) !== undefined && isOwn(label) && server === here,
+      id !== accountId &&
+      ownerOf(id) !== undefined &&
+      isOwn(ownerOf(id) || label) &&
+      server === here,
   );
   // The server may have named this address for somebody else who had joined here by a link.
   const confirmed = named.filter(([, list]) => isOwn(list.confirmed));
   // The server may also have led this account's files to another one for a while.
   const earlier = hasFiles ? [] : confirmed.length > 0 ? confirmed : named;
   const found: KnownKeys[] = earlier.map(([, list]) => list);
-  own.confirmed ??= owner || undefined;
+  // The note beside the files says whose they are, whoever else has had this id.
+  if (owner) own.confirmed = owner;
   if (hasFiles || own.keys.length > 0) found.push(own);
   // A link brings the key, and somebody else's computer may have sent it with any address.
   const isProven = ({ keys: [latest], confirmed }: KnownKeys) =>
@@ -208,16 +213,15 @@ export async function areOwnNotes(
 
 /**
  * The other ids that the server has given the account of this session. It can say that somebody has
- * another account than before, but it doesn't know the key.
+ * another account than before, or name that of somebody else, but it doesn't know the key.
  */
 export async function otherIdsOf(
   store: KeyStore,
-  { accountId }: AccountSession,
+  { accountId, vaultKeyHex }: AccountSession,
 ): Promise<string[]> {
-  const { keys } = await keptVaultKeysOf(store, accountId);
   const kept = Object.entries(await readKeptVaultKeys(store));
-  return kept.flatMap(([id, list]) =>
-    id !== accountId && list.keys.some((key) => keys.includes(key)) ? id : [],
+  return kept.flatMap(([id, { keys }]) =>
+    id !== accountId && vaultKeyHex && keys[0] === vaultKeyHex ? id : [],
   );
 }
 

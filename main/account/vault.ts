@@ -9,14 +9,7 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import {
-  areOwnNotes,
-  keepVaultKeys,
-  keptVaultKeysOf,
-  mayUseKey,
-  readKeptVaultKeys,
-  writerOf,
-} from "./kept-keys.ts";
+import { areOwnNotes, keepVaultKeys, keptVaultKeysOf, mayUseKey, writerOf } from "./kept-keys.ts";
 import type { SessionKey } from "./types.ts";
 
 /** Whether the key was made on this device. Then no log contains anything older with it. */
@@ -95,10 +88,10 @@ export async function adoptKeptVaultKey(
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
     const { credentials } = account.options;
-    const { keys, since } = await keptVaultKeysOf(credentials, session.accountId);
+    const kept = await keptVaultKeysOf(credentials, session.accountId);
+    const { keys, since } = kept;
     // The server could name the account of somebody else who has used this computer. At the sign-in,
     // a locked keychain may have hidden whose it is.
-    const kept = (await readKeptVaultKeys(credentials))[session.accountId] ?? { keys: [] };
     const address = kept.confirmed ?? kept.label;
     const isOthers = address && address !== session.email;
     if (isOthers && !(await areOwnNotes(account.options, session.email, writerOf(kept))))

@@ -17,15 +17,15 @@ export interface CredentialStore {
 /** For keys that exist nowhere else, and that must really be gone when the user deletes them. */
 export interface KeyStore extends CredentialStore {
   /**
-   * All secrets with this id: the present one, and earlier ones that couldn't be opened when it
-   * replaced them.
+   * All secrets with this id: first the present one, then earlier ones that couldn't be opened when they were
+   * replaced, the latest first.
    */
   versions(id: string): Promise<StoredVersion[]>;
   /** Deletes every secret whose id begins with this prefix. */
   deleteUnder(prefix: string): Promise<void>;
 }
 
-interface StoredVersion {
+export interface StoredVersion {
   /** The id to pass to `delete`. */
   id: string;
   /** Absent if it can't be opened, because the keychain is locked or was reset. */
@@ -59,9 +59,11 @@ abstract class CredentialFile<Entry> implements KeyStore {
   }
 
   async versions(id: string): Promise<StoredVersion[]> {
-    return Object.entries(this.#read())
-      .filter(([name]) => name === id || name.startsWith(`${id}.unreadable-`))
-      .map(([name, entry]) => ({ id: name, secret: this.open(entry) }));
+    const entries = this.#read();
+    const aside = Object.keys(entries).filter((name) => name.startsWith(`${id}.unreadable-`));
+    return [id, ...aside.sort().reverse()]
+      .filter((name) => name in entries)
+      .map((name) => ({ id: name, secret: this.open(entries[name]!) }));
   }
 
   async deleteUnder(prefix: string): Promise<void> {
