@@ -63,7 +63,7 @@ abstract class CredentialFile<Entry> implements KeyStore {
     const aside = Object.keys(entries).filter((name) => name.startsWith(`${id}.unreadable-`));
     return [id, ...aside.sort().reverse()]
       .filter((name) => name in entries)
-      .map((name) => ({ id: name, secret: this.open(entries[name]!) }));
+      .map((name) => ({ id: name, secret: this.open(entries[name]) }));
   }
 
   async deleteUnder(prefix: string): Promise<void> {
