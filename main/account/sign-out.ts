@@ -108,10 +108,14 @@ export async function signOut(
 
 /** If the process ends after the first step, the next start completes the rest. */
 async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
-  const { credentials, forgotten } = account.options;
-  // An earlier account had a key of its own, which still opens what the server has of it.
-  const earlier = account.scope?.earlierAccounts ?? [];
-  const own = [session.accountId, ...earlier, ...(await otherIdsOf(credentials, session))];
+  const { credentials, forgotten, ownerOf } = account.options;
+  // An earlier account had a key of its own, which still opens what the server has of it. The server may have
+  // given its id to somebody else since, whose notes are not deleted unasked.
+  const earlier = [
+    ...(account.scope?.earlierAccounts ?? []),
+    ...(await otherIdsOf(credentials, session)),
+  ].filter((id) => [undefined, "", session.email].includes(ownerOf?.(id)));
+  const own = [session.accountId, ...earlier];
   const others = forgotten?.folders().filter((id) => !own.includes(id)) ?? [];
   // Nothing may run between these two lines, or somebody could open the files again.
   for (const id of own) forgotten?.begin(id);
