@@ -28,7 +28,6 @@ import { PlatformBackup } from "../sync/copies/platform-backup.ts";
 import { CloudBackup } from "./cloud-backup.ts";
 import { DevicePairing } from "./pairing.ts";
 import { askBeforeFreshStart, askBeforeUsingKey } from "./key-change.ts";
-import { otherIdsOf } from "./kept-keys.ts";
 import { setApart } from "./other-keys.ts";
 import { RelayCopies } from "./relay-copies.ts";
 import { Snapshots } from "./snapshots.ts";
@@ -151,6 +150,11 @@ export class AccountManager {
 
   currentAccountId(): string | null {
     return this.#account.session?.accountId ?? null;
+  }
+
+  /** Names the account's files on this device. */
+  currentHome(): string | null {
+    return this.#account.session?.home ?? null;
   }
 
   currentDeviceId(): string | null {
@@ -330,16 +334,6 @@ export class AccountManager {
 
   identities(): Promise<AccountIdentities> {
     return readIdentities(this.#account);
-  }
-
-  /** The accounts whose files on this device belong to the one that is signed in. */
-  async earlierAccounts(): Promise<string[]> {
-    const { session, options } = this.#account;
-    if (!session) return [];
-    return [
-      ...(session.earlierAccounts ?? []),
-      ...(await otherIdsOf(options.credentials, session)),
-    ];
   }
 
   /** Whether everything has to be closed for now, because the account or its key is changing. */

@@ -51,7 +51,7 @@ export class CloudBackup implements PlatformCopies {
     const { session, transport, options, onError } = this.#account;
     if (!this.#backup.hasKeyStore || !session?.vaultKeyHex || !transport) return;
     try {
-      const kept = await keptVaultKeysOf(options.credentials, session.accountId);
+      const kept = await keptVaultKeysOf(options.credentials, session.home);
       await this.#backup.backUpKeys(transport, session.accountId, kept);
     } catch (error) {
       onError("platform backup: keys", error);

@@ -12,11 +12,12 @@ import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import {
-  claimNotesHere,
+  homeOf,
   isKeyClosed,
   keepVaultKeys,
   noteKey,
   SESSION_CREDENTIAL,
+  withHome,
 } from "./kept-keys.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type {
@@ -155,7 +156,7 @@ export abstract class AccountContext {
       // The application still opens. Signing in then says what is wrong with the file.
       (error: unknown) => void this.onError("resume", error),
     );
-    const session = isSession(stored?.value) ? stored.value : undefined;
+    const session = isSession(stored?.value) ? withHome(stored.value) : undefined;
     const isSignedIn = session !== undefined;
     this.isKeyClosed = await isKeyClosed(this.options.credentials, { isSignedIn }).catch(
       () => false,
@@ -213,7 +214,7 @@ export abstract class AccountContext {
       throw new Error("The account has an id that cannot be used.");
     if (!isServerId(deviceId)) throw new Error("This device has an id that cannot be used.");
     const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = result;
-    const session: AccountSession = {
+    const known = {
       accountId,
       deviceId,
       phone: null,
@@ -224,7 +225,7 @@ export abstract class AccountContext {
       devicePrivateKeyPem: identity.devicePrivateKeyPem,
       ...identity.key,
     };
-    session.earlierAccounts = await claimNotesHere(this.options, session);
+    const session: AccountSession = { ...known, home: await homeOf(this.options, known) };
     await this.whileClosed(async () => {
       // The user may have given up while a long answer was read, or closed the lid long ago.
       await nextTurn();
@@ -237,7 +238,7 @@ export abstract class AccountContext {
           if (old.text !== undefined) await setTextAside(credentials, SESSION_CREDENTIAL, old.text);
         } else if (old.value.vaultKeyHex) {
           // Nobody has signed out: the file couldn't be read when the application started.
-          await keepVaultKeys(credentials, old.value);
+          await keepVaultKeys(credentials, withHome(old.value));
         }
         await this.#write(session);
       });

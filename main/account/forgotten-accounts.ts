@@ -29,8 +29,8 @@ export class ForgottenAccounts {
   }
 
   /** After this, the account will be deleted even if the process ends. */
-  begin(accountId: string): void {
-    this.#write([...this.#read(), accountId]);
+  begin(home: string): void {
+    this.#write([...this.#read(), home]);
     this.#options.forgetPages();
   }
 
@@ -42,7 +42,7 @@ export class ForgottenAccounts {
     const aside = isAll ? readdirSync(this.#options.profile) : [];
     for (const name of aside.filter((one) => /\.unreadable-|^workspaces(\.json|$)/.test(one)))
       rmSync(join(this.#options.profile, name), { recursive: true, force: true });
-    // The server may have given an account several ids, so its key is also under others.
+    // Earlier versions could leave an account's key under several names.
     if (isAll) {
       await credentials.deleteUnder("account.");
       await workspaceKeys.deleteUnder("workspace.");
@@ -59,10 +59,10 @@ export class ForgottenAccounts {
     return [...this.#keyless];
   }
 
-  deleteFiles(accountId: string): void {
-    rmSync(join(this.#accounts, accountId), { recursive: true, force: true });
-    this.#write(this.#read().filter((id) => id !== accountId));
-    this.#keyless.delete(accountId);
+  deleteFiles(home: string): void {
+    rmSync(join(this.#accounts, home), { recursive: true, force: true });
+    this.#write(this.#read().filter((id) => id !== home));
+    this.#keyless.delete(home);
   }
 
   /** All other accounts that have files here, whatever the server or the keychain says. */

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { KeyStore } from "../connections/credential-store.ts";
-import { claimNotesHere, keyToStore, noteKey } from "./kept-keys.ts";
+import { homeOf, keyToStore, noteKey } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kept-keys-"));
@@ -25,7 +25,8 @@ const cases: {
   name: string;
   session: Partial<AccountSession>;
   asked?: string;
-  found?: string[];
+  /** By default, the one that the server's id names. */
+  home?: string;
   hasFiles?: boolean;
   owner?: string;
 }[] = [
@@ -33,7 +34,7 @@ const cases: {
   {
     name: "the server had led Cleo and her files to another account for a while",
     session: { accountId: "first", email: CLEO, emailDoor: "google" },
-    found: ["second"],
+    home: "second",
     hasFiles: false,
   },
   { name: "a link brings the same key", session: { accountId: "erased", vaultKeyHex: "a" } },
@@ -50,13 +51,13 @@ const cases: {
   {
     name: "Ada has a new account, and Google now writes her address with a capital letter",
     session: { accountId: "new", email: "Ada@home.example", emailDoor: "google" },
-    found: ["erased"],
+    home: "erased",
   },
   {
     name: "a link gives Ada's address",
     session: { accountId: "new", email: ADA, vaultKeyHex: "e" },
     asked: ADA,
-    found: ["erased"],
+    home: "erased",
   },
   {
     name: "only a link has brought the key that is here",
@@ -67,7 +68,7 @@ const cases: {
     name: "whoever joined by a link has a new account",
     session: { accountId: "new", email: "lin@home.example", emailDoor: "google" },
     asked: "somebody who has signed out",
-    found: ["linked"],
+    home: "linked",
   },
   {
     name: "only an earlier version has stored the key",
@@ -92,10 +93,10 @@ const cases: {
 
 test.each(cases)(
   "whose notes are here: $name",
-  async ({ session, asked, found = [], hasFiles = session.accountId !== "new", owner = "" }) => {
+  async ({ session, asked, home, hasFiles = session.accountId !== "new", owner = "" }) => {
     const questions: string[] = [];
-    const claim = (isAgreed: boolean) =>
-      claimNotesHere(
+    const claimed = (isAgreed: boolean) =>
+      homeOf(
         {
           credentials: {
             get: async (id: string) => (id === "account.vaultKey.old" ? "f" : undefined),
@@ -106,9 +107,11 @@ test.each(cases)(
         },
         { server: "http://home.example", email: null, ...session } as AccountSession,
       );
-    expect(await claim(true)).toEqual(found);
+    expect(await claimed(true)).toEqual(home ?? session.accountId);
     expect(questions).toEqual(asked ? [expect.stringContaining(asked)] : []);
-    if (asked) await expect(claim(false)).rejects.toThrow("Nothing was changed");
+    // Nobody's notes are there yet.
+    const isFree = (id: string) => id === "new" || /^[0-9a-f-]{36}$/.test(id);
+    if (asked) expect(await claimed(false)).toSatisfy(isFree);
   },
 );
 

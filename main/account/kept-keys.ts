@@ -1,6 +1,6 @@
 // Keeps the vault key here after a sign-out, so that signing in again needs no other device.
 
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
@@ -36,7 +36,7 @@ interface KnownKeys extends KeyList {
   label?: string | null;
 }
 
-/** The keys of each account by its id. */
+/** The keys of each account by its home (`homeOf`). */
 export type KeptVaultKeys = Record<string, KnownKeys & { server?: string }>;
 
 /** Reads also the lists that were set aside while the keychain was locked. */
@@ -52,22 +52,20 @@ export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys>
  */
 export async function keptVaultKeysOf(
   store: KeyStore,
-  accountId: string,
+  home: string,
   restored: KeyList[] = [],
 ): Promise<KnownKeys> {
   const [lists, legacy, sessions] = await Promise.all([
     store.versions(KEPT_VAULT_KEYS_CREDENTIAL),
-    store.get(legacyCredential(accountId)),
+    store.get(legacyCredential(home)),
     // With a locked keychain, the user may have signed in twice. Both sessions are used.
     store.versions(SESSION_CREDENTIAL),
   ]);
-  const kept = lists.flatMap(
-    ({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[accountId] ?? [],
-  );
+  const kept = lists.flatMap(({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[home] ?? []);
   const isPresent = ({ id }: StoredVersion) => id === SESSION_CREDENTIAL;
   const keyIn = ({ secret }: StoredVersion): KnownKeys[] => {
-    const { accountId: id, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
-    if (id !== accountId || !vaultKeyHex) return [];
+    const { home: other, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
+    if (other !== home || !vaultKeyHex) return [];
     const confirmed = (emailDoor && email) ?? undefined;
     return [{ keys: [vaultKeyHex], since: pastTime(keySince), confirmed, label: email }];
   };
@@ -147,51 +145,47 @@ function knownKeys({ keysFile }: NewestKeyOptions) {
 const hashOf = (key: string) => createHash("sha256").update(key).digest("hex");
 
 /**
- * Returns the earlier accounts of whoever signs in, whose workspaces on this device go to the new
- * one. A server has one account for each address, so others with the same address were deleted.
- *
- * Only the server says which account this is, and it could name that of somebody else who has used
- * this device. So the user is asked, unless the address that is stored here has just signed in, or
- * the key is the same.
+ * Where an account has its files and keys on this device. Only the server says which account somebody has signed
+ * in to. It could name another one each time, or that of somebody else who has used this device. So what counts is
+ * the address that has signed in, or the key that a link has brought. If neither tells, the user does.
  */
-export async function claimNotesHere(
+export async function homeOf(
   {
     credentials,
     ownerOf = () => undefined,
+    forgotten,
     confirm,
-  }: Pick<AccountManagerOptions, "credentials" | "ownerOf" | "confirm">,
-  { accountId, email, server: here, vaultKeyHex }: AccountSession,
-): Promise<string[]> {
+  }: Pick<AccountManagerOptions, "credentials" | "ownerOf" | "forgotten" | "confirm">,
+  { accountId, email, server: here, vaultKeyHex }: Omit<AccountSession, "home">,
+): Promise<string> {
   const isOwn = (address?: string | null) =>
     !!address && !!email && normalizeEmail(address) === normalizeEmail(email);
-  const own = await keptVaultKeysOf(credentials, accountId);
-  // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
-  const owner = ownerOf(accountId);
-  const hasFiles = owner !== undefined;
-  const named = Object.entries(await readKeptVaultKeys(credentials)).filter(
-    ([id, { label, server = here }]) =>
-      id !== accountId &&
-      ownerOf(id) !== undefined &&
-      isOwn(ownerOf(id) || label) &&
-      server === here,
-  );
-  // The server may have named this address for somebody else who had joined here by a link.
-  const confirmed = named.filter(([, list]) => isOwn(list.confirmed));
-  // The server may also have led this account's files to another one for a while.
-  const earlier = hasFiles ? [] : confirmed.length > 0 ? confirmed : named;
-  const found: KnownKeys[] = earlier.map(([, list]) => list);
-  // The note beside the files says whose they are, whoever else has had this id.
-  if (owner) own.confirmed = owner;
-  if (hasFiles || own.keys.length > 0) found.push(own);
-  // A link brings the key, and somebody else's computer may have sent it with any address.
-  const isProven = ({ keys: [latest], confirmed }: KnownKeys) =>
-    vaultKeyHex ? latest === vaultKeyHex : isOwn(confirmed);
-  // Each writer is asked about: the user may have used this device, and somebody else, too.
-  const writers = new Set(found.filter((list) => !isProven(list)).map(writerOf));
-  for (const writer of writers) {
-    if (!(await areOwnNotes({ confirm }, email, writer))) throw new Error(KEY_CHANGE_CANCELLED);
+  const kept = await readKeptVaultKeys(credentials);
+  const ids = new Set([accountId, ...(forgotten?.folders() ?? []), ...Object.keys(kept)]);
+  // Earlier versions moved the files of an account, and left its keys.
+  const hasNoFiles = (id: string) => Number(ownerOf(id) === undefined);
+  const homes: (KnownKeys & { id: string })[] = [];
+  for (const id of [...ids].sort((one, other) => hasNoFiles(one) - hasNoFiles(other))) {
+    const known = await keptVaultKeysOf(credentials, id);
+    const owner = ownerOf(id);
+    // The keychain may be locked, so the note beside the files comes first.
+    if (owner !== undefined || known.keys.length > 0)
+      homes.push({ ...known, id, confirmed: owner || known.confirmed });
   }
-  return earlier.map(([id]) => id);
+  // The account server may have moved. On another one, the same address has another account.
+  const ofThisServer = homes.filter(
+    ({ id }) => id === accountId || (kept[id]?.server ?? here) === here,
+  );
+  // A link brings the key, and somebody else's computer may have sent it with any address.
+  const proven = ofThisServer.find(({ keys: [latest], confirmed }) =>
+    vaultKeyHex ? latest === vaultKeyHex : isOwn(confirmed),
+  );
+  if (proven) return proven.id;
+  for (const home of ofThisServer) {
+    const mayBeOwn = home.id === accountId || isOwn(home.label);
+    if (mayBeOwn && (await areOwnNotes({ confirm }, email, writerOf(home)))) return home.id;
+  }
+  return homes.some(({ id }) => id === accountId) ? randomUUID() : accountId;
 }
 
 export function writerOf({ confirmed, label }: KnownKeys): string {
@@ -205,24 +199,10 @@ export async function areOwnNotes(
 ): Promise<boolean> {
   const question = {
     title: "Are the notes on this computer yours?",
-    text: `They were written by ${writer}. If you go on, they come into the account ${email ? `of ${email}` : "that you are signing in to"}, and whoever uses that can read them.`,
+    text: `They were written by ${writer}. If they are yours, they come into the account ${email ? `of ${email}` : "that you are signing in to"}, and whoever uses that can read them. If you press “Cancel”, they stay apart.`,
     action: "Yes, they are mine",
   };
   return (await confirm?.(question)) !== false;
-}
-
-/**
- * The other ids that the server has given the account of this session. It can say that somebody has
- * another account than before, or name that of somebody else, but it doesn't know the key.
- */
-export async function otherIdsOf(
-  store: KeyStore,
-  { accountId, vaultKeyHex }: AccountSession,
-): Promise<string[]> {
-  const kept = Object.entries(await readKeptVaultKeys(store));
-  return kept.flatMap(([id, { keys }]) =>
-    id !== accountId && vaultKeyHex && keys[0] === vaultKeyHex ? id : [],
-  );
 }
 
 /** This device has several ids if somebody signed in again while the keychain was locked. */
@@ -232,7 +212,12 @@ export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
 }
 
 function sessionIn(secret: string | undefined): Partial<AccountSession> {
-  return recordOf(parseJson(secret ?? ""));
+  return withHome(recordOf(parseJson(secret ?? "")));
+}
+
+/** Earlier versions named the home by the account. */
+export function withHome<Session extends Partial<AccountSession>>(session: Session): Session {
+  return { ...session, home: session.home ?? session.accountId };
 }
 
 /**
@@ -251,46 +236,46 @@ export async function isKeyClosed(
 }
 
 /** An entry that can't be read stays, as it may belong to another account. */
-export async function deleteVaultKeys(store: KeyStore, accountId: string): Promise<void> {
+export async function deleteVaultKeys(store: KeyStore, home: string): Promise<void> {
   for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
     const kept = keptKeysOf(parseJson(secret ?? ""));
-    if (!kept?.[accountId]) continue;
-    delete kept[accountId];
+    if (!kept?.[home]) continue;
+    delete kept[home];
     if (Object.keys(kept).length > 0) await store.set(id, JSON.stringify(kept));
     else await store.delete(id);
   }
-  await store.delete(legacyCredential(accountId));
+  await store.delete(legacyCredential(home));
   for (const { id, secret } of await store.versions(SESSION_CREDENTIAL)) {
-    if (sessionIn(secret).accountId === accountId) await store.delete(id);
+    if (sessionIn(secret).home === home) await store.delete(id);
   }
 }
 
 /** Keeps all keys of the account, as the older ones still open what they have encrypted. */
 export async function keepVaultKeys(
   store: KeyStore,
-  { accountId, email, phone, server }: AccountSession,
+  { home, email, phone, server }: AccountSession,
   restored?: KeyList[],
 ): Promise<void> {
-  const list = await keptVaultKeysOf(store, accountId, restored);
+  const list = await keptVaultKeysOf(store, home, restored);
   const stored = await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL);
   const kept = keptKeysOf(stored.value);
   if (stored.text !== undefined && !kept) {
     await setTextAside(store, KEPT_VAULT_KEYS_CREDENTIAL, stored.text);
   }
-  const label = email ?? phone ?? kept?.[accountId]?.label ?? null;
-  const record: KeptVaultKeys = { ...kept, [accountId]: { ...list, label, server } };
+  const label = email ?? phone ?? kept?.[home]?.label ?? null;
+  const record: KeptVaultKeys = { ...kept, [home]: { ...list, label, server } };
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
-  await store.delete(legacyCredential(accountId));
+  await store.delete(legacyCredential(home));
 }
 
 function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   if (!isRecord(value)) return undefined;
   const kept: KeptVaultKeys = {};
-  for (const [accountId, entry] of Object.entries(value)) {
+  for (const [home, entry] of Object.entries(value)) {
     const { keys, since, label, confirmed, server } = recordOf(entry);
     const texts = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
     if (texts.length === 0) continue;
-    kept[accountId] = {
+    kept[home] = {
       keys: texts,
       since: pastTime(since),
       label: typeof label === "string" ? label : null,
@@ -308,6 +293,6 @@ function pastTime(time: unknown): number | undefined {
 }
 
 /** Earlier versions stored one key for each account under this name. */
-function legacyCredential(accountId: string): string {
-  return `account.vaultKey.${accountId}`;
+function legacyCredential(home: string): string {
+  return `account.vaultKey.${home}`;
 }

@@ -8,7 +8,6 @@ import {
   deleteVaultKeys,
   keepVaultKeys,
   type KeptVaultKeys,
-  otherIdsOf,
   ownDeviceIds,
   readKeptVaultKeys,
 } from "./kept-keys.ts";
@@ -79,7 +78,7 @@ export async function signOut(
     });
   }
   // A computer on which nothing has opened yet may belong to somebody else, or go back to the shop.
-  if (session?.vaultKeyHex && !forgetKey && wasOpenHere(session.accountId)) {
+  if (session?.vaultKeyHex && !forgetKey && wasOpenHere(session.home)) {
     await keepVaultKeys(credentials, session);
   }
 
@@ -87,7 +86,7 @@ export async function signOut(
   const isGivenAway = session !== null && options.forgetKey === true;
   if (isGivenAway) await forgetAccount(account, session);
   else if (session && forgetKey) {
-    await deleteVaultKeys(credentials, session.accountId);
+    await deleteVaultKeys(credentials, session.home);
   }
   if (transport) {
     // The log-out comes last, because it ends the session that the other requests need.
@@ -108,21 +107,14 @@ export async function signOut(
 
 /** If the process ends after the first step, the next start completes the rest. */
 async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
-  const { credentials, forgotten, ownerOf } = account.options;
-  // An earlier account had a key of its own, which still opens what the server has of it. The server may have
-  // given its id to somebody else since, whose notes are not deleted unasked.
-  const earlier = [
-    ...(account.scope?.earlierAccounts ?? []),
-    ...(await otherIdsOf(credentials, session)),
-  ].filter((id) => [undefined, "", session.email].includes(ownerOf?.(id)));
-  const own = [session.accountId, ...earlier];
-  const others = forgotten?.folders().filter((id) => !own.includes(id)) ?? [];
+  const { credentials, forgotten } = account.options;
+  const others = forgotten?.folders().filter((home) => home !== session.home) ?? [];
   // Nothing may run between these two lines, or somebody could open the files again.
-  for (const id of own) forgotten?.begin(id);
+  forgotten?.begin(session.home);
   account.isForgotten = true;
   try {
     await account.forgetSession();
-    await deleteVaultKeys(credentials, session.accountId);
+    await deleteVaultKeys(credentials, session.home);
     await forgotten?.deleteKeys();
   } finally {
     account.changed();

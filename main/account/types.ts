@@ -44,13 +44,13 @@ export interface AccountManagerOptions {
   bufferedPartitions?: () => BufferedPartition[];
   /** Creates the files for a workspace from another device. Returns false if its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
-  /** Whose the files of an account are: "" if nobody knows, undefined if there are none. */
-  ownerOf?: (accountId: string) => string | undefined;
-  /** Whether the account has ever got as far as a workspace on this computer. */
-  wasOpenHere?: (accountId: string) => boolean;
+  /** Whose the files in a home are: "" if nobody knows, undefined if there are none. */
+  ownerOf?: (home: string) => string | undefined;
+  /** Whether its account has ever got as far as a workspace on this computer. */
+  wasOpenHere?: (home: string) => boolean;
   /** Carries out "forget key". Without this, only the keys are deleted. */
   forgotten?: {
-    begin(accountId: string): void;
+    begin(home: string): void;
     deleteKeys(): Promise<void>;
     folders(): string[];
   };
@@ -78,9 +78,9 @@ export interface PlatformCopies {
 /** Stored as one text. Fields of later versions are kept unchanged. */
 export interface AccountSession {
   accountId: string;
+  /** Names the account's files and keys on this device (`homeOf` in kept-keys.ts). */
+  home: string;
   server?: string;
-  /** Deleted accounts of the same person, whose workspaces on this device go to this one. */
-  earlierAccounts?: string[];
   /** Each sign-in gives a new one. */
   deviceId: string;
   phone: string | null;

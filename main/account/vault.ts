@@ -1,6 +1,7 @@
 // Gets the vault key for this device. A second key would split the account's data, so one is only
 // made after the server has said that there is none yet.
 
+import { randomUUID } from "node:crypto";
 import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
@@ -88,14 +89,18 @@ export async function adoptKeptVaultKey(
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
     const { credentials } = account.options;
-    const kept = await keptVaultKeysOf(credentials, session.accountId);
+    const kept = await keptVaultKeysOf(credentials, session.home);
     const { keys, since } = kept;
-    // The server could name the account of somebody else who has used this computer. At the sign-in,
-    // a locked keychain may have hidden whose it is.
+    // At the sign-in, a locked keychain may have hidden whose they are.
     const address = kept.confirmed ?? kept.label;
     const isOthers = address && address !== session.email;
-    if (isOthers && !(await areOwnNotes(account.options, session.email, writerOf(kept))))
+    if (isOthers && !(await areOwnNotes(account.options, session.email, writerOf(kept)))) {
+      await account.whileClosed(async () => {
+        session.home = randomUUID();
+        await account.persistSession();
+      });
       return false;
+    }
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
     if (!latest) return false;

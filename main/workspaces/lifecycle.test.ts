@@ -61,7 +61,8 @@ let later: (() => void) | undefined;
 let firstSync: () => Promise<void>;
 let beforeOpening: (() => Promise<void>) | undefined;
 let saveUnsent: (() => Promise<void>) | undefined;
-let earlierAccounts: string[];
+/** Where accounts have their files that don't lie under their own ids. */
+let homes: Record<string, string>;
 
 beforeEach(() => {
   profile = mkdtempSync(join(scratch, "profile-"));
@@ -74,7 +75,7 @@ beforeEach(() => {
   firstSync = async () => {};
   beforeOpening = undefined;
   saveUnsent = undefined;
-  earlierAccounts = [];
+  homes = {};
 });
 
 /** The real files with the smallest backend that holds them open. */
@@ -91,7 +92,7 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: async (attached) => void (scope = attached),
       mustClose: () => false,
-      earlierAccounts: async () => earlierAccounts,
+      currentHome: () => signedInAs && (homes[signedInAs] ?? signedInAs),
       awaitsBackedUpList: () => false,
       knowsList: () => true,
       mayOpen: () => true,
@@ -326,7 +327,7 @@ test("the settings that were used last count under another id of the same accoun
   expect(workspaces.settings!.get().maxSteps).not.toBe(12);
   await workspaces.end();
   signedInAs = "ann-again";
-  earlierAccounts = ["ann"];
+  homes = { "ann-again": "ann" };
   workspaces = await start();
   expect(workspaces.settings!.get().maxSteps).toBe(12);
 });

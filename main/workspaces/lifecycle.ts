@@ -2,16 +2,8 @@
 // closes the old workspace completely before it opens another or encrypts its files with another key.
 
 import { randomUUID } from "node:crypto";
-import {
-  existsSync,
-  globSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-} from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, globSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { accountAndKey } from "../../shared/account.ts";
 import type {
@@ -64,7 +56,7 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     AccountManager,
     | "attachAccountScope"
     | "awaitsBackedUpList"
-    | "earlierAccounts"
+    | "currentHome"
     | "hasNewerContent"
     | "knowsList"
     | "mayOpen"
@@ -104,7 +96,8 @@ export interface WorkspaceToOpen {
 }
 
 export interface OpenAccount {
-  id: string;
+  /** Names its folder here, and its entries in the keychain. */
+  home: string;
   /** Tells the account and its key from all others that were open here. */
   name: string;
   registry: WorkspaceManager;
@@ -125,7 +118,7 @@ interface OpenWorkspace<Backend> {
 
 /** The workspace that didn't open; its id is null if the whole account didn't. */
 interface Failure extends WorkspaceFailure {
-  accountId: string | null;
+  home: string | null;
   retryAtMs: number;
   pauseMs: number;
 }
@@ -546,20 +539,20 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   async #followAccount(): Promise<void> {
-    const { signedIn, accountId } = this.#options.account.status();
+    const home = this.#options.account.currentHome();
     if (this.#ended) return;
     await this.#deleteForgotten();
-    if (this.#failure?.accountId !== accountId) this.#failure = undefined;
-    if (this.#awaitsListOf !== accountId) this.#awaitsListOf = undefined;
-    if (!signedIn || !accountId || this.#options.account.mustClose()) return this.#closeAccount();
-    if (this.#account?.id === accountId) {
+    if (this.#failure?.home !== home) this.#failure = undefined;
+    if (this.#awaitsListOf !== home) this.#awaitsListOf = undefined;
+    if (!home || this.#options.account.mustClose()) return this.#closeAccount();
+    if (this.#account?.home === home) {
       if (this.#isRetryDue() || this.#hasLostItsLock()) await this.#openActive(this.#account);
       void this.#followDeletionsSoon();
       return;
     }
     if (this.#failure && !this.#isRetryDue()) return;
     try {
-      await this.#openAccount(accountId);
+      await this.#openAccount(home);
     } catch (error) {
       this.#fail(null, error);
       this.#options.emit({ type: "account-changed" });
@@ -570,7 +563,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   async #deleteForgotten(): Promise<void> {
     const { forgotten } = this.#options;
     for (const id of forgotten?.readyToDelete() ?? []) {
-      if (this.#account?.id === id) await this.#closeAccount();
+      if (this.#account?.home === id) await this.#closeAccount();
       this.#registries.delete(id);
       try {
         forgotten?.deleteFiles(id);
@@ -593,9 +586,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     console.error(`[account] open failed: ${id ?? "the list of workspaces"}: ${errorText(error)}`);
     const { first, longest } = RETRY_PAUSES_MS;
     const pauseMs = Math.min(this.#failure ? this.#failure.pauseMs * 2 : first, longest);
-    const { accountId } = this.#options.account.status();
+    const home = this.#options.account.currentHome();
     const retryAtMs = this.#now() + pauseMs;
-    this.#failure = { accountId, id, message: errorText(error), pauseMs, retryAtMs };
+    this.#failure = { home, id, message: errorText(error), pauseMs, retryAtMs };
     this.#tryAgainIn(pauseMs + 1);
   }
 
@@ -607,18 +600,18 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     this.#cancelRetry = timers.after(pauseMs, () => void this.syncOpenAccount());
   }
 
-  async #openAccount(accountId: string): Promise<void> {
+  async #openAccount(home: string): Promise<void> {
     await this.#closeAccount();
-    if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
+    if (!isSafeId(home)) throw new Error("The account has an id that cannot be used.");
 
     const { account, keyStore, profile } = this.#options;
-    const folder = join(profile, "accounts", accountId);
+    const folder = join(profile, "accounts", home);
     const isNew = !holdsWorkspace(folder);
     if (!account.mayOpen()) return;
-    if (!existsSync(folder)) await this.#takeOverEarlier(folder);
-    const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
-    this.#registries.set(accountId, registry);
-    const { email, emailDoor } = account.status();
+    const registry = this.#registries.get(home) ?? new WorkspaceManager(folder);
+    this.#registries.set(home, registry);
+    const { accountId, email, emailDoor } = account.status();
+    if (accountId) registry.followAccount(accountId);
     if (email && emailDoor) registry.noteOwner(email);
     await account.attachAccountScope({
       workspaceRegistry: registry.syncBacking(),
@@ -631,16 +624,16 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     // The user may have cancelled the restore in the meantime.
     if (account.awaitsBackedUpList() || !account.mayOpen()) return;
     // Without the list, a workspace with a password would be opened and written unencrypted.
-    if (!account.knowsList() && !wasOpenHere(folder)) return this.#awaitList(accountId);
+    if (!account.knowsList() && !wasOpenHere(folder)) return this.#awaitList(home);
     const ids = registry.list().map(({ id }) => id);
-    const keys = await RememberedKeys.load(keyStore, accountId, ids);
+    const keys = await RememberedKeys.load(keyStore, home, ids);
     this.#awaitsListOf = undefined;
     const status = account.status();
     // A new account opens before it has a key. Under the name of an earlier one, what the window still has of
     // that would come into these workspaces.
     const name = accountAndKey({ ...status, keyName: status.keyName ?? randomUUID() });
     const openings = new Openings(registry, keys);
-    this.#account = { id: accountId, name, registry, keys, openings };
+    this.#account = { home, name, registry, keys, openings };
     // A new computer begins with the default workspace, which the account may have deleted long ago.
     const { id } = registry.getActive();
     const present = registry.entries().filter((meta) => !meta.removedElsewhere);
@@ -652,33 +645,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     void this.#followDeletionsSoon();
   }
 
-  #awaitList(accountId: string): void {
+  #awaitList(home: string): void {
     this.#tryAgainIn(FIRST_LIST_PAUSE_MS);
     if (this.#awaitsListOf) return;
-    this.#awaitsListOf = accountId;
+    this.#awaitsListOf = home;
     this.#options.emit({ type: "account-changed" });
-  }
-
-  /**
-   * If an account was erased on the server, the same person gets a new one with another id. This
-   * moves the files of the old account to the new one.
-   */
-  async #takeOverEarlier(folder: string): Promise<void> {
-    for (const id of await this.#options.account.earlierAccounts()) {
-      const earlier = join(dirname(folder), id);
-      if (!isSafeId(id) || !existsSync(earlier)) continue;
-      // Changes that wait for a locked workspace belong to the old account's log.
-      rmSync(join(earlier, PENDING_FOLDER), { recursive: true, force: true });
-      const registry = this.#registries.get(id) ?? new WorkspaceManager(earlier);
-      // If the account ever gets this id back, what was locked since must stay locked.
-      const workspaceIds = registry.list().map((workspace) => workspace.id);
-      const keys = await RememberedKeys.load(this.#options.keyStore, id, workspaceIds);
-      for (const workspaceId of workspaceIds) await keys.forget(workspaceId);
-      registry.handOver(id);
-      renameSync(earlier, folder);
-      this.#registries.delete(id);
-      return;
-    }
   }
 
   /**
@@ -740,9 +711,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   /** They are kept like the keys, since a workspace with a password has encrypted settings. */
-  #rememberSettings({ id, registry }: OpenAccount, open: string, settings: SettingsStore): void {
-    const { keyStore } = this.#options;
-    void reportKeyFailure(id, keyStore.set(settingsIdOf(id), JSON.stringify(settings.get())));
+  #rememberSettings(account: OpenAccount, open: string, settings: SettingsStore): void {
+    const { registry } = account;
+    const text = JSON.stringify(settings.get());
+    void reportKeyFailure(open, this.#options.keyStore.set(settingsIdOf(account), text));
     // This mark is no secret, and is still there after the keychain was reset.
     const marks = join(registry.rootDir(), OWN_MODEL_FOLDER);
     mkdirSync(marks, { recursive: true });
@@ -754,18 +726,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     return isAnsweredBy(this.#options.accountServerUrl, settings.get());
   }
 
-  /**
-   * The server may have given the user's account another id. But nothing comes from somebody else who uses this
-   * computer: whoever runs their model server would read the chat.
-   */
   async #lastSettings(): Promise<unknown> {
-    const { account, keyStore } = this.#options;
-    for (const id of [this.#requireAccount().id, ...(await account.earlierAccounts())]) {
-      const last = await keyStore.get(settingsIdOf(id));
-      // A calendar is connected in its own workspace alone.
-      if (last) return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
-    }
-    return undefined;
+    const last = await this.#options.keyStore.get(settingsIdOf(this.#requireAccount()));
+    if (!last) return undefined;
+    // A calendar is connected in its own workspace alone.
+    return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
   }
 
   /**
@@ -893,7 +858,7 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
   });
 }
 
-const settingsIdOf = (accountId: string) => `workspace.${accountId}.settings`;
+const settingsIdOf = ({ home }: OpenAccount) => `workspace.${home}.settings`;
 /**
  * Has an empty file for each workspace where the account server doesn't answer the chat. That stays when the
  * workspace is deleted, which may come back from another computer.

@@ -150,7 +150,7 @@ test("a sharing that has ended with the account stays over when the list is read
   backing.noteGuest("default", "log 1 0", 1);
   const status = () => mergedSharing(backing.get("default")!)?.status;
   expect(status()).toBe("active");
-  registry.handOver("earlier");
+  registry.followAccount("new");
   expect(status()).toBe("unshared");
 });
 

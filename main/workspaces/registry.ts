@@ -4,7 +4,7 @@
 
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
 import { dropKeptSnapshot } from "../account/kept-snapshots.ts";
@@ -55,6 +55,7 @@ export interface WorkspaceMeta extends SyncedWorkspace {
 
 export const PENDING_FOLDER = "pending";
 const OWNER_FILE = "owner.txt";
+const ACCOUNT_FILE = "account.txt";
 export const REGISTRY_SYNC_DB = "registry-sync.db";
 const DEFAULT_WORKSPACE_ID = "default";
 const DEFAULT_ICON = "\u{1F5C2}\uFE0F";
@@ -296,11 +297,25 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.guests = { ...meta.guests, [key]: at }));
   }
 
-  /** Call this before another account takes over the folder of this one, which was erased. */
-  handOver(accountId: string): void {
+  /**
+   * If an account was erased on the server, the same person gets a new one with another id. With the old one, its
+   * sharing has ended.
+   */
+  followAccount(accountId: string): void {
+    const file = join(this.#root, ACCOUNT_FILE);
+    const noted = readIfThere(file)?.toString("utf8");
+    if (noted === accountId) return;
+    // Earlier versions named the folder by the account.
+    const before = noted ?? (existsSync(join(this.#root, "workspaces")) && basename(this.#root));
+    if (before && before !== accountId) this.#leaveAccount(before);
+    writeFileAtomic(file, accountId);
+  }
+
+  #leaveAccount(accountId: string): void {
+    // Changes that wait for a locked workspace belong to the old account's log.
+    rmSync(join(this.#root, PENDING_FOLDER), { recursive: true, force: true });
     const registry = this.#read();
     registry.earlierAccounts = [...new Set([...(registry.earlierAccounts ?? []), accountId])];
-    // With the old account, its sharing has ended.
     for (const meta of registry.workspaces) {
       if (meta.shared?.role !== "owner" || meta.shared.status !== "active") continue;
       meta.shared.status = "unshared";

@@ -6,20 +6,20 @@ import { fromHex, toHex } from "../crypto/encodings.ts";
 
 export class RememberedKeys {
   readonly #store: CredentialStore;
-  readonly #accountId: string;
+  readonly #home: string;
   readonly #keys = new Map<string, Uint8Array>();
 
-  private constructor(store: CredentialStore, accountId: string) {
+  private constructor(store: CredentialStore, home: string) {
     this.#store = store;
-    this.#accountId = accountId;
+    this.#home = home;
   }
 
   static async load(
     store: CredentialStore,
-    accountId: string,
+    home: string,
     workspaceIds: string[],
   ): Promise<RememberedKeys> {
-    const remembered = new RememberedKeys(store, accountId);
+    const remembered = new RememberedKeys(store, home);
     for (const id of workspaceIds) {
       const key = await store.get(remembered.#credentialId(id));
       if (key && /^[0-9a-f]{64}$/i.test(key)) remembered.#keys.set(id, fromHex(key));
@@ -44,6 +44,6 @@ export class RememberedKeys {
   }
 
   #credentialId(workspaceId: string): string {
-    return `workspace.${this.#accountId}.${workspaceId}.key`;
+    return `workspace.${this.#home}.${workspaceId}.key`;
   }
 }

@@ -167,9 +167,10 @@ test("what somebody has written on this computer goes to nobody else's account, 
   const { pairingId, code } = await invited(theirs, laptop);
   const joined = laptop.page.pairingAwait(pairingId);
   theirs.page.pairingApprove(pairingId, code).catch(() => {});
-  await expect(joined).rejects.toThrow("Nothing was changed");
-  expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false });
+  await joined.catch(() => {});
   lie.mockRestore();
+  expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: true, accountId });
+  expect(await laptop.titles()).toEqual([]);
   await visitor.close();
 });
 

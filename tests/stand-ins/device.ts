@@ -77,6 +77,7 @@ export function household(
       session;
     const stored: AccountSession = {
       accountId,
+      home: accountId,
       deviceId,
       phone: null,
       email,
