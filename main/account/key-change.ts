@@ -26,7 +26,7 @@ const RESTORE: ActionRequest = {
 
 const USE_THIS_KEY: ActionRequest = {
   title: "Use this computer’s key?",
-  text: `Another computer of yours has a newer key. If you still have that computer, press “Cancel”, then “Take the other computer’s key” in the notice at the top: you then keep everything that is shared.\n\nIf you go on, this computer’s key takes the place of the newer one. If a computer that you have removed has this key, too, it can then read what you write. ${SHARING_ENDS}`,
+  text: `Another computer of yours has a newer key. If you have typed a code there, or started fresh, press “Cancel”, then “Take the other computer’s key” in the notice at the top: you then keep everything that is shared. If not, somebody else may have that key, so don’t take it.\n\nIf you go on, this computer’s key takes the place of the newer one. If a computer that you have removed has this key, too, it can then read what you write. ${SHARING_ENDS}`,
   action: "Use this key anyway",
   isLoss: true,
 };
