@@ -65,12 +65,11 @@ export async function readIdentities(account: Account): Promise<AccountIdentitie
 export async function refreshAccount(account: Account): Promise<void> {
   const { session, transport } = account;
   if (!session || !transport) return;
-  const { email: named = null, deletionScheduledAt = null } = await transport.me();
-  // The server could name the address of somebody else for the one that has signed in.
-  const email = session.email ?? addressOf(named);
-  const isNewDeletion = deletionScheduledAt !== (session.deletionScheduledAt ?? null);
-  if (account.session !== session || (email === session.email && !isNewDeletion)) return;
-  Object.assign(session, { email, deletionScheduledAt });
+  // The server also names an address. It could be that of somebody else.
+  const { deletionScheduledAt = null } = await transport.me();
+  const isNews = deletionScheduledAt !== (session.deletionScheduledAt ?? null);
+  if (account.session !== session || !isNews) return;
+  session.deletionScheduledAt = deletionScheduledAt;
   await account.persistSession();
   account.changed();
 }

@@ -21,12 +21,15 @@ const kept = {
   second: { keys: ["i"], label: CLEO, confirmed: CLEO },
 };
 
+/** Nobody has anything there yet. */
+const NEW_HOME = /^[0-9a-f-]{36}$/;
+
 const cases: {
   name: string;
   session: Partial<AccountSession>;
   asked?: string;
   /** By default, the one that the server's id names. */
-  home?: string;
+  home?: string | RegExp;
   hasFiles?: boolean;
   owner?: string;
 }[] = [
@@ -88,7 +91,11 @@ const cases: {
     owner,
     ...(owner === CLEO && { asked: CLEO }),
   })),
-  { name: "a link gives no address", session: { accountId: "new", email: null, vaultKeyHex: "e" } },
+  {
+    name: "a link gives no address",
+    session: { accountId: "new", email: null, vaultKeyHex: "e" },
+    home: NEW_HOME,
+  },
 ];
 
 test.each(cases)(
@@ -102,16 +109,17 @@ test.each(cases)(
             get: async (id: string) => (id === "account.vaultKey.old" ? "f" : undefined),
             versions: async () => [{ secret: JSON.stringify(kept) }],
           } as unknown as KeyStore,
-          ownerOf: (id) => (id !== session.accountId || hasFiles ? owner : undefined),
+          ownerOf: (id) =>
+            id !== session.accountId || hasFiles
+              ? { ...(owner && { confirmed: owner }) }
+              : undefined,
           confirm: async ({ text }) => questions.push(text) > 0 && isAgreed,
         },
         { server: "http://home.example", email: null, ...session } as AccountSession,
       );
-    expect(await claimed(true)).toEqual(home ?? session.accountId);
+    expect(await claimed(true)).toMatch(home ?? session.accountId!);
     expect(questions).toEqual(asked ? [expect.stringContaining(asked)] : []);
-    // Nobody's notes are there yet.
-    const isFree = (id: string) => id === "new" || /^[0-9a-f-]{36}$/.test(id);
-    if (asked) expect(await claimed(false)).toSatisfy(isFree);
+    if (asked) expect(await claimed(false)).toMatch(NEW_HOME);
   },
 );
 

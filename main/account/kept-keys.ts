@@ -13,7 +13,7 @@ import { textsOf } from "../tools/arguments.ts";
 import type { KeyList } from "../sync/copies/backup-records.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
-import type { AccountManagerOptions, AccountSession, SessionKey } from "./types.ts";
+import type { AccountManagerOptions, AccountSession, FilesOwner, SessionKey } from "./types.ts";
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
@@ -29,15 +29,10 @@ export const EARLIER_KEY: ActionRequest = {
 
 type NewestKeyOptions = Pick<AccountManagerOptions, "keysFile" | "confirm">;
 
-interface KnownKeys extends KeyList {
-  /** The address that has signed in here. After a link, there is none. */
-  confirmed?: string;
-  /** The address that a link has brought. Somebody else's computer could have sent any. */
-  label?: string | null;
-}
+interface KnownKeys extends KeyList, FilesOwner {}
 
 /** The keys of each account by its home (`homeOf`). */
-export type KeptVaultKeys = Record<string, KnownKeys & { server?: string }>;
+export type KeptVaultKeys = Record<string, KnownKeys & { server?: string; accountId?: string }>;
 
 /** Reads also the lists that were set aside while the keychain was locked. */
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
@@ -161,7 +156,14 @@ export async function homeOf(
   const isOwn = (address?: string | null) =>
     !!address && !!email && normalizeEmail(address) === normalizeEmail(email);
   const kept = await readKeptVaultKeys(credentials);
-  const ids = new Set([accountId, ...(forgotten?.folders() ?? []), ...Object.keys(kept)]);
+  // A session may have been set aside while the keychain was locked.
+  const sessions = await credentials.versions(SESSION_CREDENTIAL);
+  const ids = new Set([
+    accountId,
+    ...(forgotten?.folders() ?? []),
+    ...Object.keys(kept),
+    ...sessions.flatMap(({ secret }) => sessionIn(secret).home ?? []),
+  ]);
   // Earlier versions moved the files of an account, and left its keys.
   const hasNoFiles = (id: string) => Number(ownerOf(id) === undefined);
   const homes: (KnownKeys & { id: string })[] = [];
@@ -169,12 +171,13 @@ export async function homeOf(
     const known = await keptVaultKeysOf(credentials, id);
     const owner = ownerOf(id);
     // The keychain may be locked, so the note beside the files comes first.
-    if (owner !== undefined || known.keys.length > 0)
-      homes.push({ ...known, id, confirmed: owner || known.confirmed });
+    if (owner || known.keys.length > 0) homes.push({ ...known, ...owner, id });
   }
-  // The account server may have moved. On another one, the same address has another account.
+  // Earlier versions named the home by the account.
+  const isOfAccount = ({ id }: { id: string }) => (kept[id]?.accountId ?? id) === accountId;
+  // On another server, the same address has another account. But this one may have moved.
   const ofThisServer = homes.filter(
-    ({ id }) => id === accountId || (kept[id]?.server ?? here) === here,
+    (home) => isOfAccount(home) || (kept[home.id]?.server ?? here) === here,
   );
   // A link brings the key, and somebody else's computer may have sent it with any address.
   const proven = ofThisServer.find(({ keys: [latest], confirmed }) =>
@@ -182,10 +185,11 @@ export async function homeOf(
   );
   if (proven) return proven.id;
   for (const home of ofThisServer) {
-    const mayBeOwn = home.id === accountId || isOwn(home.label);
+    const mayBeOwn = isOfAccount(home) || isOwn(home.label);
     if (mayBeOwn && (await areOwnNotes({ confirm }, email, writerOf(home)))) return home.id;
   }
-  return homes.some(({ id }) => id === accountId) ? randomUUID() : accountId;
+  // The keychain may be locked and have keys of somebody else under a name that the server chooses.
+  return randomUUID();
 }
 
 export function writerOf({ confirmed, label }: KnownKeys): string {
@@ -253,7 +257,7 @@ export async function deleteVaultKeys(store: KeyStore, home: string): Promise<vo
 /** Keeps all keys of the account, as the older ones still open what they have encrypted. */
 export async function keepVaultKeys(
   store: KeyStore,
-  { home, email, phone, server }: AccountSession,
+  { accountId, home, email, phone, server }: AccountSession,
   restored?: KeyList[],
 ): Promise<void> {
   const list = await keptVaultKeysOf(store, home, restored);
@@ -263,7 +267,7 @@ export async function keepVaultKeys(
     await setTextAside(store, KEPT_VAULT_KEYS_CREDENTIAL, stored.text);
   }
   const label = email ?? phone ?? kept?.[home]?.label ?? null;
-  const record: KeptVaultKeys = { ...kept, [home]: { ...list, label, server } };
+  const record: KeptVaultKeys = { ...kept, [home]: { ...list, label, server, accountId } };
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
   await store.delete(legacyCredential(home));
 }
@@ -272,7 +276,7 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   if (!isRecord(value)) return undefined;
   const kept: KeptVaultKeys = {};
   for (const [home, entry] of Object.entries(value)) {
-    const { keys, since, label, confirmed, server } = recordOf(entry);
+    const { keys, since, label, confirmed, server, accountId } = recordOf(entry);
     const texts = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
     if (texts.length === 0) continue;
     kept[home] = {
@@ -281,6 +285,7 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
       label: typeof label === "string" ? label : null,
       ...(typeof confirmed === "string" && { confirmed }),
       ...(typeof server === "string" && { server }),
+      ...(typeof accountId === "string" && { accountId }),
     };
   }
   return kept;

@@ -131,8 +131,10 @@ export async function forgetRest(account: Account, ids: string[]): Promise<void>
   if (ids.length === 0) return;
   const { options } = account;
   const kept = await readKeptVaultKeys(options.credentials).catch((): KeptVaultKeys => ({}));
-  const nameOf = (id: string) => options.ownerOf?.(id) || kept[id]?.label;
-  const names = ids.map((id) => nameOf(id) ?? "somebody who has signed out");
+  const names = ids.map((id) => {
+    const { confirmed, label } = { ...kept[id], ...options.ownerOf?.(id) };
+    return confirmed ?? label ?? "somebody who has signed out";
+  });
   const question = {
     title: "Delete the notes that are still on this computer?",
     text: `They were written by ${[...new Set(names)].join(" and ")}. If you give this computer away, delete them: whoever has it can read them. What is on no other computer is then gone for good. If you press “Cancel”, they stay.`,

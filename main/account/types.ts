@@ -44,8 +44,8 @@ export interface AccountManagerOptions {
   bufferedPartitions?: () => BufferedPartition[];
   /** Creates the files for a workspace from another device. Returns false if its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
-  /** Whose the files in a home are: "" if nobody knows, undefined if there are none. */
-  ownerOf?: (home: string) => string | undefined;
+  /** Whose the files in a home are, as far as it is known; undefined if there are none. */
+  ownerOf?: (home: string) => FilesOwner | undefined;
   /** Whether its account has ever got as far as a workspace on this computer. */
   wasOpenHere?: (home: string) => boolean;
   /** Carries out "forget key". Without this, only the keys are deleted. */
@@ -61,6 +61,13 @@ export interface AccountManagerOptions {
   onError?: OnError;
   now?: Clock;
   timers?: Timers;
+}
+
+export interface FilesOwner {
+  /** The address that has signed in. */
+  confirmed?: string;
+  /** The address that a link has brought. Somebody else's computer could have sent any. */
+  label?: string | null;
 }
 
 /** The account's keys and workspaces in the user's own key store and cloud; see cloud-backup.ts. */

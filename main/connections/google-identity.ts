@@ -1,7 +1,6 @@
 // Signs in to the account server with Google. This gives an ID token, which the server checks.
 
-import { parseJson, recordOf } from "../../shared/json.ts";
-import { addressOf } from "../../shared/text.ts";
+import { parseJson, recordOf, textOf } from "../../shared/json.ts";
 import { exchangeGoogleCode, googleConsentUrl, type GoogleClient } from "./google-token.ts";
 import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
 
@@ -66,5 +65,7 @@ export async function exchangeCodeForIdentity(
  */
 export function unverifiedIdTokenEmail(idToken: string): string | undefined {
   const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
-  return addressOf(recordOf(parseJson(payload)).email) ?? undefined;
+  const email = textOf(recordOf(parseJson(payload)).email).trim();
+  // Some addresses have signs that no other one here may have, such as "ada&tom@home.example".
+  return /^[^@\s]+@[^@\s]+$/.test(email) ? email : undefined;
 }

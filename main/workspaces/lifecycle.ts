@@ -2,7 +2,7 @@
 // closes the old workspace completely before it opens another or encrypts its files with another key.
 
 import { randomUUID } from "node:crypto";
-import { existsSync, globSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, globSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { accountAndKey } from "../../shared/account.ts";
@@ -612,7 +612,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     this.#registries.set(home, registry);
     const { accountId, email, emailDoor } = account.status();
     if (accountId) registry.followAccount(accountId);
-    if (email && emailDoor) registry.noteOwner(email);
+    if (email) registry.noteOwner(email, emailDoor !== null);
     await account.attachAccountScope({
       workspaceRegistry: registry.syncBacking(),
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),
@@ -716,10 +716,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const text = JSON.stringify(settings.get());
     void reportKeyFailure(open, this.#options.keyStore.set(settingsIdOf(account), text));
     // This mark is no secret, and is still there after the keychain was reset.
-    const marks = join(registry.rootDir(), OWN_MODEL_FOLDER);
-    mkdirSync(marks, { recursive: true });
-    if (this.#letsServerAnswer(settings)) rmSync(join(marks, open), { force: true });
-    else writeFileAtomic(join(marks, open), "");
+    if (!this.#letsServerAnswer(settings)) writeFileAtomic(join(registry.rootDir(), OWN_MODEL), "");
   }
 
   #letsServerAnswer(settings: SettingsStore): boolean {
@@ -744,7 +741,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
     const last = await this.#lastSettings();
     if (last) settings.update(last);
-    const marks = join("accounts", "*", OWN_MODEL_FOLDER, "*");
+    const marks = join("accounts", "*", OWN_MODEL);
     const isKeptOut = globSync(marks, { cwd: this.#options.profile }).length > 0;
     if (isKeptOut && this.#letsServerAnswer(settings)) settings.update(WITHOUT_SERVER);
     await this.#copyModelKeys(folder, settings.get().servers);
@@ -860,10 +857,10 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
 
 const settingsIdOf = ({ home }: OpenAccount) => `workspace.${home}.settings`;
 /**
- * Has an empty file for each workspace where the account server doesn't answer the chat. That stays when the
- * workspace is deleted, which may come back from another computer.
+ * An empty file. It is there if the account server was ever kept out of a chat, and stays: that workspace may be
+ * deleted, and come back from another computer.
  */
-const OWN_MODEL_FOLDER = "own-model";
+const OWN_MODEL = "own-model";
 const WITHOUT_SERVER = { modelProvider: "local", webSearch: { provider: "duckduckgo" } };
 
 /** A restore that was cancelled leaves an empty folder, which doesn't count. */

@@ -21,6 +21,7 @@ import { errorText } from "../lib/errors.ts";
 import { isSafeId, readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { deleteDatabase, openDatabase } from "../store/sqlite.ts";
 import { adoptFlatFiles, REGISTRY_FILE } from "./migrations.ts";
+import type { FilesOwner } from "../account/types.ts";
 import { finishRekeying, lockOfFiles, noteLock } from "./workspace-files.ts";
 import { sameLock, type WorkspaceLock } from "./workspace-lock.ts";
 
@@ -55,15 +56,19 @@ export interface WorkspaceMeta extends SyncedWorkspace {
 
 export const PENDING_FOLDER = "pending";
 const OWNER_FILE = "owner.txt";
+/** Stands before an address that only a link has brought. */
+const UNPROVEN = "?";
 const ACCOUNT_FILE = "account.txt";
 export const REGISTRY_SYNC_DB = "registry-sync.db";
 const DEFAULT_WORKSPACE_ID = "default";
 const DEFAULT_ICON = "\u{1F5C2}\uFE0F";
 
-/** The address of whoever has an account's files: "" if nobody knows, undefined if there are none. */
-export function ownerOf(accountRoot: string): string | undefined {
+/** Whose the files of an account are, as far as the note beside them says. Undefined if there are none. */
+export function ownerOf(accountRoot: string): FilesOwner | undefined {
   if (!existsSync(accountRoot)) return undefined;
-  return readIfThere(join(accountRoot, OWNER_FILE))?.toString("utf8") ?? "";
+  const text = readIfThere(join(accountRoot, OWNER_FILE))?.toString("utf8") ?? "";
+  if (text.startsWith(UNPROVEN)) return { label: text.slice(1), confirmed: undefined };
+  return text ? { confirmed: text } : {};
 }
 
 export class WorkspaceManager {
@@ -331,8 +336,9 @@ export class WorkspaceManager {
   }
 
   /** Notes beside the files whose they are, for when the keychain is locked. */
-  noteOwner(email: string): void {
-    writeFileAtomic(join(this.#root, OWNER_FILE), email);
+  noteOwner(email: string, isConfirmed: boolean): void {
+    if (!isConfirmed && ownerOf(this.#root)?.confirmed) return;
+    writeFileAtomic(join(this.#root, OWNER_FILE), (isConfirmed ? "" : UNPROVEN) + email);
   }
 
   addJoined(workspace: SyncedWorkspace): void {
