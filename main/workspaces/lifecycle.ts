@@ -725,7 +725,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   async #lastSettings(): Promise<unknown> {
     const last = await this.#options.keyStore.get(settingsIdOf(this.#requireAccount()));
-    if (!last) return undefined;
+    // The keychain may have been reset.
+    if (!last) return this.#hasKeptServerOut() ? WITHOUT_SERVER : undefined;
     // A calendar is connected in its own workspace alone.
     return { ...recordOf(parseJson(last)), defaultCalendarHome: { kind: "local" } };
   }
@@ -741,10 +742,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
     const last = await this.#lastSettings();
     if (last) settings.update(last);
-    const marks = join("accounts", "*", OWN_MODEL);
-    const isKeptOut = globSync(marks, { cwd: this.#options.profile }).length > 0;
-    if (isKeptOut && this.#letsServerAnswer(settings)) settings.update(WITHOUT_SERVER);
+    if (this.#hasKeptServerOut() && this.#letsServerAnswer(settings))
+      settings.update(WITHOUT_SERVER);
     await this.#copyModelKeys(folder, settings.get().servers);
+  }
+
+  /** In any account on this computer. */
+  #hasKeptServerOut(): boolean {
+    const marks = join("accounts", "*", OWN_MODEL);
+    return globSync(marks, { cwd: this.#options.profile }).length > 0;
   }
 
   async #copyModelKeys(folder: string, servers: ModelServer[]): Promise<void> {
