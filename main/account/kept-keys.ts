@@ -29,10 +29,13 @@ export const EARLIER_KEY: ActionRequest = {
 
 type NewestKeyOptions = Pick<AccountManagerOptions, "keysFile" | "confirm">;
 
-interface KnownKeys extends KeyList, FilesOwner {}
+interface KnownKeys extends KeyList, FilesOwner {
+  /** The account whose key the newest one was. */
+  accountId?: string;
+}
 
 /** The keys of each account by its home (`homeOf`). */
-export type KeptVaultKeys = Record<string, KnownKeys & { server?: string; accountId?: string }>;
+export type KeptVaultKeys = Record<string, KnownKeys & { server?: string }>;
 
 /** Reads also the lists that were set aside while the keychain was locked. */
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
@@ -59,10 +62,12 @@ export async function keptVaultKeysOf(
   const kept = lists.flatMap(({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[home] ?? []);
   const isPresent = ({ id }: StoredVersion) => id === SESSION_CREDENTIAL;
   const keyIn = ({ secret }: StoredVersion): KnownKeys[] => {
-    const { home: other, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
+    const session = sessionIn(secret);
+    const { accountId, home: other, vaultKeyHex, keySince, email, emailDoor } = session;
     if (other !== home || !vaultKeyHex) return [];
     const confirmed = (emailDoor && email) ?? undefined;
-    return [{ keys: [vaultKeyHex], since: pastTime(keySince), confirmed, label: email }];
+    const since = pastTime(keySince);
+    return [{ keys: [vaultKeyHex], since, confirmed, label: email, accountId }];
   };
   // The present session's key comes first, however old it is: the user has typed a code for it.
   const present = sessions.filter(isPresent).flatMap(keyIn);
@@ -72,8 +77,8 @@ export async function keptVaultKeysOf(
   const found = [...present, ...others].filter((list) => list.keys.length > 0);
   const keys = [...new Set(found.flatMap((list) => list.keys))];
   // The server may have given several people this id. What counts is whose the newest key is.
-  const { since, confirmed, label } = found[0] ?? {};
-  return { keys, since, confirmed, label };
+  const { since, confirmed, label, accountId = home } = found[0] ?? {};
+  return { keys, since, confirmed, label, accountId };
 }
 
 /**

@@ -106,9 +106,10 @@ export async function adoptKeptVaultKey(
     if (!latest) return false;
 
     const { publicKey } = await transport.getSharingKey();
+    // If the account was erased, the new one gets a key of its own.
     const isTheAccounts = publicKey
       ? publishedKeyOf(latest) === publicKey
-      : !(await hasVaultElsewhere(account));
+      : kept.accountId === session.accountId && !(await hasVaultElsewhere(account));
     if (!isTheAccounts || !(await mayUseKey(account.options, latest, since))) return false;
     await account.whileClosed(async () => {
       if (account.session !== session || session.vaultKeyHex) return;

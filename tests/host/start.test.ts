@@ -291,7 +291,7 @@ test("scripts that came from others are asked about in the window, once their wo
   };
   await page().docsCreate({ type: "script", title: "tidy", data });
   await page().workspaceCreate({ name: "Other" });
-  const folder = `accounts/${(await page().accountStatus()).accountId}/workspaces/default`;
+  const folder = `accounts/${readdirSync(join(profile, "accounts"))[0]}/workspaces/default`;
   writeFileSync(join(profile, folder, "allowed-extensions.json"), '{ "wasShared": true }');
 
   const { received } = shell.windows()[0]!;
