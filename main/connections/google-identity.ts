@@ -60,12 +60,13 @@ export async function exchangeCodeForIdentity(
 }
 
 /**
- * The e-mail address in the token. The signature isn't checked here, because the token has come from
+ * The e-mail address in the token, if the provider has confirmed it. The signature isn't checked here, because the token has come from
  * the provider itself.
  */
 export function unverifiedIdTokenEmail(idToken: string): string | undefined {
   const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
-  const email = textOf(recordOf(parseJson(payload)).email).trim();
+  const { email: named, email_verified: isVerified } = recordOf(parseJson(payload));
+  const email = textOf(named).trim();
   // Some addresses have signs that no other one here may have, such as "ada&tom@home.example".
-  return /^[^@\s]+@[^@\s]+$/.test(email) ? email : undefined;
+  return /^[^@\s]+@[^@\s]+$/.test(email) && isVerified !== false ? email : undefined;
 }
