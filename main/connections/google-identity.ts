@@ -60,8 +60,8 @@ export async function exchangeCodeForIdentity(
 }
 
 /**
- * The e-mail address in the token, if the provider has confirmed it. The signature isn't checked here, because the token has come from
- * the provider itself.
+ * The e-mail address in the token, if the provider has confirmed it. The signature isn't checked here,
+ * because the token has come from the provider itself.
  */
 export function unverifiedIdTokenEmail(idToken: string): string | undefined {
   const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
