@@ -76,7 +76,7 @@ export async function keptVaultKeysOf(
   others.sort((one, other) => (other.since ?? 0) - (one.since ?? 0));
   const found = [...present, ...others].filter((list) => list.keys.length > 0);
   const keys = [...new Set(found.flatMap((list) => list.keys))];
-  // The server may have given several people this id. What counts is whose the newest key is.
+  // Earlier versions could keep the keys of several people here. What counts is whose the newest is.
   const { since, confirmed, label, accountId = home } = found[0] ?? {};
   return { keys, since, confirmed, label, accountId };
 }
