@@ -92,6 +92,13 @@ const cases: {
     ...(owner === CLEO && { asked: CLEO }),
   })),
   {
+    name: "a link gives the address that stands beside the files",
+    session: { accountId: "new", email: CLEO, vaultKeyHex: "e" },
+    owner: CLEO,
+    asked: CLEO,
+    home: "erased",
+  },
+  {
     name: "a link gives no address",
     session: { accountId: "new", email: null, vaultKeyHex: "e" },
     home: NEW_HOME,

@@ -180,17 +180,17 @@ export async function homeOf(
   }
   // Earlier versions named the home by the account.
   const isOfAccount = ({ id }: { id: string }) => (kept[id]?.accountId ?? id) === accountId;
-  // On another server, the same address has another account. But this one may have moved.
-  const ofThisServer = homes.filter(
-    (home) => isOfAccount(home) || (kept[home.id]?.server ?? here) === here,
-  );
+  // On another server, the same address has another account.
+  const isOfThisServer = (home: { id: string }) =>
+    isOfAccount(home) || (kept[home.id]?.server ?? here) === here;
   // A link brings the key, and somebody else's computer may have sent it with any address.
-  const proven = ofThisServer.find(({ keys: [latest], confirmed }) =>
-    vaultKeyHex ? latest === vaultKeyHex : isOwn(confirmed),
+  const proven = homes.find((home) =>
+    vaultKeyHex ? home.keys[0] === vaultKeyHex : isOwn(home.confirmed) && isOfThisServer(home),
   );
   if (proven) return proven.id;
-  for (const home of ofThisServer) {
-    const mayBeOwn = isOfAccount(home) || isOwn(home.label);
+  // The server may also have moved, or the keychain may be locked.
+  for (const home of homes) {
+    const mayBeOwn = isOfAccount(home) || isOwn(home.confirmed ?? home.label);
     if (mayBeOwn && (await areOwnNotes({ confirm }, email, writerOf(home)))) return home.id;
   }
   // The keychain may be locked and have keys of somebody else under a name that the server chooses.

@@ -300,15 +300,18 @@ test("a workspace that opens first from the lock screen begins with the settings
   expect(workspaces.settings!.get().maxSteps).toBe(12);
 });
 
-test.each(["is as before", "was reset"])(
-  "what comes from elsewhere begins without the account server if that was kept out of any workspace, and the keychain %s",
-  async (keychain) => {
+test.each([false, true])(
+  "what comes from elsewhere begins without the account server if that was kept out of any workspace, also of one that is forgotten: %s",
+  async (isForgotten) => {
     let workspaces = await start();
     workspaces.settings!.update({ modelProvider: "local" });
     await workspaces.create({ name: "Shared" });
     workspaces.settings!.update({ modelProvider: "server" });
     await workspaces.end();
-    if (keychain === "was reset") keyStore.entries.clear();
+    if (isForgotten) {
+      keyStore.entries.clear();
+      rmSync(join(profile, "accounts"), { recursive: true });
+    }
     signedInAs = "bob";
     workspaces = await start();
     expect(workspaces.settings!.get()).toMatchObject({

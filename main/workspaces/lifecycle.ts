@@ -2,7 +2,7 @@
 // closes the old workspace completely before it opens another or encrypts its files with another key.
 
 import { randomUUID } from "node:crypto";
-import { existsSync, globSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { accountAndKey } from "../../shared/account.ts";
@@ -712,11 +712,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   /** They are kept like the keys, since a workspace with a password has encrypted settings. */
   #rememberSettings(account: OpenAccount, open: string, settings: SettingsStore): void {
-    const { registry } = account;
     const text = JSON.stringify(settings.get());
     void reportKeyFailure(open, this.#options.keyStore.set(settingsIdOf(account), text));
     // This mark is no secret, and is still there after the keychain was reset.
-    if (!this.#letsServerAnswer(settings)) writeFileAtomic(join(registry.rootDir(), OWN_MODEL), "");
+    if (!this.#letsServerAnswer(settings)) writeFileAtomic(this.#ownModelFile(), "");
   }
 
   #letsServerAnswer(settings: SettingsStore): boolean {
@@ -747,10 +746,16 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     await this.#copyModelKeys(folder, settings.get().servers);
   }
 
-  /** In any account on this computer. */
   #hasKeptServerOut(): boolean {
-    const marks = join("accounts", "*", OWN_MODEL);
-    return globSync(marks, { cwd: this.#options.profile }).length > 0;
+    return existsSync(this.#ownModelFile());
+  }
+
+  /**
+   * An empty file. It is there if the account server was ever kept out of a chat on this computer, and stays:
+   * that workspace may be deleted, or its account forgotten, and come back from another computer.
+   */
+  #ownModelFile(): string {
+    return join(this.#options.profile, "own-model");
   }
 
   async #copyModelKeys(folder: string, servers: ModelServer[]): Promise<void> {
@@ -862,11 +867,6 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
 }
 
 const settingsIdOf = ({ home }: OpenAccount) => `workspace.${home}.settings`;
-/**
- * An empty file. It is there if the account server was ever kept out of a chat, and stays: that workspace may be
- * deleted, and come back from another computer.
- */
-const OWN_MODEL = "own-model";
 const WITHOUT_SERVER = { modelProvider: "local", webSearch: { provider: "duckduckgo" } };
 
 /** A restore that was cancelled leaves an empty folder, which doesn't count. */
