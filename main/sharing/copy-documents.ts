@@ -52,14 +52,13 @@ export function copyDocuments(
   return { copied: copies.size };
 }
 
-function copyOf({ space, type, title, body, data }: Document, parentId?: string) {
+function copyOf({ type, title, body, data }: Document, parentId?: string) {
   const { share: _share, parentId: _parentId, ...kept } = data;
   const id = randomUUID();
   // Otherwise the next to-do of the series would go to the people who have the original.
   if (kept.seriesId !== undefined) kept.seriesId = id;
   return {
     id,
-    space,
     type,
     title,
     body,

@@ -113,6 +113,32 @@ test.each(shares)(
   },
 );
 
+test.each(["folder", "tag"])(
+  "a %s that two computers share at the same time is one share, which names everybody",
+  async (kind) => {
+    const ada = await person("ada");
+    const desk = await ada.home.device("desk");
+    const folder = await ada.page.docsCreate({ type: "folder", title: "Garden" });
+    await ada.page.syncNow();
+    await desk.page.syncNow();
+    const share = ({ page }: Device, name: string) => {
+      const people = [{ email: `${name}@home.example`, role: "viewer" as const }];
+      return kind === "tag" ? page.shareTag("garden", people) : page.shareFolder(folder.id, people);
+    };
+    await Promise.all([share(ada, "ben"), share(desk, "cleo")]);
+    await eventually(async () => {
+      for (const { page } of [ada, desk]) {
+        await page.syncNow();
+        await page.sharesReconcile();
+        const shown = await page.sharesList();
+        expect(shown.map(({ people }) => people.map(({ email }) => email).sort())).toEqual([
+          ["ben@home.example", "cleo@home.example"],
+        ]);
+      }
+    });
+  },
+);
+
 test("whoever is invited again stays in, although another computer can't read the guest list just then", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const desk = await ada.home.device("desk");

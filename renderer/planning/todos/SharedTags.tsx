@@ -30,12 +30,18 @@ export function useSharedTags(): { shared: readonly SharedTag[]; refresh: () => 
 
 export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsProps) {
   const [picking, setPicking] = useState(false);
-  const [openTag, setOpenTag] = useState<string | null>(null);
-  const entryOf = (tag: string) => shared.find((entry) => entry.tag.toLowerCase() === tag);
+  const [opened, setOpened] = useState<SharedTag | null>(null);
+  const isShared = (tag: string) =>
+    shared.some((one) => one.tag.toLowerCase() === tag.toLowerCase());
   const spaceOf = (tag: string) =>
     todos.find((todo) => todo.tags.some((other) => other.toLowerCase() === tag))?.space;
 
-  const entry = openTag === null ? undefined : entryOf(openTag);
+  // Earlier versions could share one tag twice, with different people.
+  const isOpened = ({ tag, space, collectionId }: SharedTag) =>
+    opened?.collectionId
+      ? opened.collectionId === collectionId
+      : opened?.tag === tag && opened.space === space;
+  const entry = shared.find(isOpened) ?? opened;
   return (
     <section>
       <h2 className="group-title">Shared tags</h2>
@@ -48,41 +54,39 @@ export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsPr
         <WidePlus /> Share a tag…
       </button>
       {shared.length === 0 && <p className="side-hint">Nothing shared yet.</p>}
-      {shared.map(({ tag, space, people }) => (
+      {shared.map((one) => (
         <button
-          key={`${space} ${tag}`}
+          key={`${one.space} ${one.tag} ${one.collectionId}`}
           type="button"
           className="row side-choice"
-          title={`Manage sharing for “${tag}”`}
-          onClick={() => setOpenTag(tag.toLowerCase())}
+          title={`Manage sharing for “${one.tag}”`}
+          onClick={() => setOpened(one)}
         >
           <Sign text="🔗" size={14} />
-          <span className="ellipsis">{tag}</span>
-          <small>{people.filter(({ status }) => status !== "revoked").length}</small>
+          <span className="ellipsis">{one.tag}</span>
+          <small>{one.people.filter(({ status }) => status !== "revoked").length}</small>
         </button>
       ))}
       {picking && (
         <TagPickerDialog
-          tags={knownTags.filter((tag) => !entryOf(tag.toLowerCase()))}
-          onPick={(tag) => {
+          tags={knownTags.filter((tag) => !isShared(tag))}
+          onPick={(picked) => {
             setPicking(false);
-            setOpenTag(tag.toLowerCase());
+            const tag = picked.toLowerCase();
+            const space = spaceOf(tag) ?? "personal";
+            setOpened({ tag, space, collectionId: null, people: [] });
           }}
           onClose={() => setPicking(false)}
         />
       )}
-      {openTag !== null && (
+      {entry && (
         <ShareDialog
-          target={{
-            kind: "tag",
-            tag: openTag,
-            space: entry?.space ?? spaceOf(openTag) ?? "personal",
-          }}
-          label={openTag}
-          collectionId={entry?.collectionId ?? null}
-          people={entry?.people ?? []}
+          target={{ kind: "tag", tag: entry.tag, space: entry.space }}
+          label={entry.tag}
+          collectionId={entry.collectionId}
+          people={entry.people}
           onChanged={onChanged}
-          onClose={() => setOpenTag(null)}
+          onClose={() => setOpened(null)}
         />
       )}
     </section>
