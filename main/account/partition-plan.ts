@@ -46,8 +46,7 @@ export class PartitionPlans {
       id: workspaceId,
     };
     const { shared: sharing } = entry;
-    const isUnderOtherKey =
-      sharing?.key && vaultKeyHex && sharing.key !== publishedKeyOf(vaultKeyHex);
+    const isUnderOtherKey = sharing && vaultKeyHex && sharing.key !== publishedKeyOf(vaultKeyHex);
     const leastEpoch = () => this.#guestsOf(workspaceId)?.leastEpoch();
     if (isUnderOtherKey || !sharing || sharing.role === "owner") {
       const isLogShared = hasSharedLog(entry);

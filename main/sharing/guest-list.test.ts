@@ -91,6 +91,18 @@ test("whoever was removed on another device since their invite stays out", () =>
   expect(guests.isIn(ben)).toBe(false);
 });
 
+test("an invite that was taken back lets nobody in, although a clock that is ahead has sent it", () => {
+  const first = { id: "first", targetEmail: BEN };
+  const ahead: Record<string, number> = {};
+  const notes: Record<string, number> = {};
+  guestList(ahead).invited(BEN, first.id);
+  // The other device knows the invite only from the folder.
+  guestList(notes).noteOver(first);
+  guestList(notes).removed(BEN);
+  for (const note of Object.keys(ahead)) ahead[note]! += 60 * 60_000;
+  expect(guestList({ ...ahead, ...notes }).has(first)).toBe(false);
+});
+
 test("the first key that a device has noted for an owner counts, wherever it stands in the list", () => {
   const notes = { "owner first bb": 1, "owner first aa": 2, "owner first cc": 3 };
   const guests = guestList(notes, { inviteId: "first" });

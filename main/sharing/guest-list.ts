@@ -57,18 +57,28 @@ export class GuestList {
    * restored from a backup and know only that one. A very old invite lets nobody in.
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
-    const note = this.#notes[invitation(email, collectionId) + id];
-    if (note === OVER) return undefined;
+    if (this.isOver({ id, targetEmail: email }, collectionId)) return false;
     if (this.#isOut(email, collectionId)) return false;
-    if (note === undefined) return undefined;
+    if (this.#notes[invitation(email, collectionId) + id] === undefined) return undefined;
     const isOpen = Date.now() < this.#invitedAt(email, collectionId) + INVITE_LIFE_MS;
     return isOpen || this.#keysOf(email, collectionId).length > 0;
   }
 
-  /** The invites to a collection that devices of the account have sent, with their addresses. */
-  addresses(collectionId: string): Map<string, string> {
+  /** Whether the invite was declined, refused or taken back. */
+  isOver({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean {
+    return this.#notes[invitation(email, collectionId) + id] === OVER;
+  }
+
+  /** The invites that devices of the account have sent, with their addresses. */
+  addresses(collectionId = ""): Map<string, string> {
     const invitations = this.#notesFrom(`in ${collectionId} `).map((note) => note.split(" "));
     return new Map(invitations.map(([, , email = "", id = ""]) => [id, email]));
+  }
+
+  /** The invite with the address to which it was sent. The server could name another one. */
+  asSent(invite: OutgoingInvite, collectionId?: string): OutgoingInvite {
+    const targetEmail = this.addresses(collectionId).get(invite.id);
+    return targetEmail ? { ...invite, targetEmail } : invite;
   }
 
   /** All invites to the collection, if none of them lets anybody in any more. */
@@ -90,7 +100,10 @@ export class GuestList {
     return Math.max(emptiedAt, this.#timeOf(removal(email, collectionId))) > invitedAt;
   }
 
-  /** This invite was declined or refused. The server could say later that it was accepted. */
+  /**
+   * This invite was declined, refused or taken back. The server could say later that it was accepted, and the
+   * clock of the device that has sent it may be ahead.
+   */
   noteOver({ id, targetEmail: email }: SentInvite, collectionId?: string): void {
     this.#markOver([invitation(email, collectionId) + id]);
   }

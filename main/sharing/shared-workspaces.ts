@@ -165,6 +165,7 @@ export class SharedWorkspaces {
       if (normalizeEmail(invite.targetEmail) !== normalizeEmail(email)) continue;
       try {
         await this.#deps.transport.cancelInvite(invite.id);
+        this.#guests(id).noteOver(invite);
       } catch (error) {
         // It was just answered.
         if (!isMissing(error)) throw error;
@@ -194,7 +195,8 @@ export class SharedWorkspaces {
     const inside = this.#guests(id).emailsOf(roster.members.map(accountOf));
     const people = new Map<string, InvitedPerson>();
     const rank = { gone: 0, invited: 1, joining: 2 };
-    for (const invite of await this.#invitesTo(id)) {
+    const invites = await this.#invitesTo(id);
+    for (const invite of invites) {
       const status = stateOf(invite, roster.spentInvites);
       const email = normalizeEmail(invite.targetEmail);
       // An invite that wasn't sent from here, or whose sending has failed, lets nobody in.
@@ -203,6 +205,13 @@ export class SharedWorkspaces {
       const known = people.get(email);
       if (known && rank[known.status] >= rank[status]) continue;
       people.set(email, { email: invite.targetEmail, status });
+    }
+    // The server could hide an invite, and show it when it was accepted.
+    for (const [inviteId, email] of this.#guests(id).addresses()) {
+      const isHidden = invites.every((invite) => invite.id !== inviteId);
+      const isOpen = isHidden && this.#guests(id).has({ id: inviteId, targetEmail: email });
+      if (isOpen && !inside.includes(email) && !people.has(email))
+        people.set(email, { email, status: "invited" });
     }
     return [...people.values()];
   }
@@ -409,7 +418,8 @@ export class SharedWorkspaces {
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = await this.#invitesTo(id);
     for (const invite of invites) {
-      if (!["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
+      const isUsedUp = spentInvites.includes(invite.id) && !guests.mayHaveKey(invite.targetEmail);
+      if (isUsedUp || !["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
     }
     // The server may name people whom nobody has let in. They are removed with the next new key.
     const inside = members.map(accountOf);
@@ -549,9 +559,10 @@ export class SharedWorkspaces {
 
   /** Withdrawn invites that were accepted, so that these people wait to be let in. */
   #refusedAmong(id: string, invites: OutgoingInvite[], spent: string[]): OutgoingInvite[] {
-    return invites.filter(
-      (invite) => stateOf(invite, spent) === "joining" && this.#guests(id).has(invite) === false,
-    );
+    const guests = this.#guests(id);
+    const isRefused = (invite: OutgoingInvite) =>
+      guests.has(invite) === false && !guests.isOver(invite);
+    return invites.filter((invite) => stateOf(invite, spent) === "joining" && isRefused(invite));
   }
 
   async #requireList(): Promise<void> {
@@ -655,8 +666,8 @@ export class SharedWorkspaces {
 
   /** The workspace was shared under another key of the account, so that sharing is over. */
   #isUnderOtherKey(id: string): boolean {
-    const { key } = this.#deps.registry.get(id)?.shared ?? {};
-    return key !== undefined && key !== toHex(this.#deps.sharingPublicKey);
+    const { shared } = this.#deps.registry.get(id) ?? {};
+    return shared !== undefined && shared.key !== toHex(this.#deps.sharingPublicKey);
   }
 
   /** Earlier versions shared the first log, under keys that somebody else could have made. */
@@ -894,9 +905,9 @@ export class SharedWorkspaces {
 
   async #invitesTo(id: string): Promise<OutgoingInvite[]> {
     const invites = await this.#deps.transport.listOutgoingInvites();
-    return invites.filter(
-      ({ payload }) => workspacePayload(payload)?.workspace === this.#logOf(id),
-    );
+    return invites
+      .filter(({ payload }) => workspacePayload(payload)?.workspace === this.#logOf(id))
+      .map((invite) => this.#guests(id).asSent(invite));
   }
 
   /** If this fails, the next `reconcile` does it again. */

@@ -116,14 +116,13 @@ export class SharingManager {
       const find = () =>
         store.list({ type: TAG_SHARE_TYPE, space }).find(({ data }) => data.tag === tag);
       const found = find();
-      const share = await this.#register(
-        { kind: "tag", tag },
-        found && shareOf(found),
-        engine.newCollectionId(randomUUID()),
-      );
+      // Two devices may share the tag at the same time. It must be one share, with one list of people.
+      const newId = engine.newCollectionId(JSON.stringify([space, tag]));
+      const share = await this.#register({ kind: "tag", tag }, found && shareOf(found), newId);
       const document =
         find() ??
         store.create({
+          id: `tag-${newId.slice(-32)}`,
           type: TAG_SHARE_TYPE,
           title: `Shared tag: ${tag}`,
           space,
@@ -196,14 +195,17 @@ export class SharingManager {
     this.#options.guests.removed(email, collectionId);
     const removal = mode === "full" ? "full" : "stop";
     for (const person of known.people) {
-      const { inviteId } = person;
-      if (isActive(person, email)) this.#keep({ collectionId, inviteId, removal, isOwed: true });
+      const { inviteId, status } = person;
+      if (!isActive(person, email)) continue;
+      const invite = { id: inviteId, targetEmail: email };
+      if (status === "pending") this.#options.guests.noteOver(invite, collectionId);
+      this.#keep({ collectionId, inviteId, removal, isOwed: true });
     }
     return this.#inTurn(async () => {
       const isOwed = (memo: Memo) => memo.isOwed && memo.collectionId === collectionId;
       for (const memo of this.#memos().filter(isOwed)) await this.#finish(memo);
       const share = this.#latest(known);
-      const invites = invitesTo(collectionId, await this.#options.transport.listOutgoingInvites());
+      const invites = invitesTo(collectionId, await this.#sentInvites());
       await this.#addEarlierGuests(share, invites);
       await this.#followGrants(this.#latest(share), invites);
       // If this fails, the next `reconcileShares` does it.
@@ -243,7 +245,7 @@ export class SharingManager {
       let grantsCreated = 0;
       const ownShares = () => this.listShares().filter((share) => this.#isOwn(share));
       let shares = ownShares();
-      const invites = shares.length > 0 ? await transport.listOutgoingInvites() : [];
+      const invites = shares.length > 0 ? await this.#sentInvites() : [];
       if (shares.some((share) => invites.some((invite) => this.#isNews(share, invite)))) {
         await this.#catchUp();
         shares = ownShares();
@@ -258,7 +260,7 @@ export class SharingManager {
         // This is noted, because the server could say later that they were accepted.
         const ended = own.filter((invite) => isOver(invite) && this.#isGuest(invite));
         for (const invite of ended) this.#options.guests.noteOver(invite, collectionId);
-        this.#addMissingPeople(docId, own);
+        this.#addMissingPeople(share, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
           // The invite was refused or has expired or ended. The person can then be invited again.
@@ -556,7 +558,7 @@ export class SharingManager {
   }
 
   async #invite(share: ShareView, people: SharePersonInput[]): Promise<ShareView> {
-    const { transport, guests, readList, requireOwnKey } = this.#options;
+    const { transport, guests, readList, requireOwnKey, ownEmail } = this.#options;
     const { docId, collectionId } = share;
     for (const { email: address, role } of people) {
       const email = normalizeEmail(address);
@@ -574,6 +576,8 @@ export class SharingManager {
         if (known.role !== role) await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
+      // The window takes an item that names this address for somebody else's.
+      if (email === normalizeEmail(ownEmail ?? "")) throw new Error("That is your own address.");
       await requireOwnKey();
       const inviteId = randomUUID();
       guests.invited(email, inviteId, collectionId);
@@ -677,15 +681,27 @@ export class SharingManager {
     guests.begin(collectionId);
   }
 
-  /** Adds people who are missing in the document, as when two devices have invited somebody at once. */
-  #addMissingPeople(docId: string, invites: OutgoingInvite[]): void {
+  /**
+   * Adds people who are missing in the document, as when two devices have invited somebody at once. The
+   * server may hide their invites.
+   */
+  #addMissingPeople({ docId, collectionId }: ShareView, invites: OutgoingInvite[]): void {
+    const { guests } = this.#options;
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
-    for (const invite of invites) {
-      if (known.has(invite.id) || isOver(invite) || !this.#isGuest(invite)) continue;
-      const role = payloadOf(invite).role === "editor" ? "editor" : "viewer";
-      const email = normalizeEmail(invite.targetEmail);
-      this.#add(docId, { email, role, inviteId: invite.id, status: "pending" });
+    for (const [inviteId, email] of guests.addresses(collectionId)) {
+      if (known.has(inviteId) || !guests.has({ id: inviteId, targetEmail: email }, collectionId))
+        continue;
+      const invite = invites.find(({ id }) => id === inviteId);
+      const role = invite && payloadOf(invite).role === "viewer" ? "viewer" : "editor";
+      this.#add(docId, { email, role, inviteId, status: "pending" });
     }
+  }
+
+  async #sentInvites(): Promise<OutgoingInvite[]> {
+    const invites = await this.#options.transport.listOutgoingInvites();
+    return invites.map((invite) =>
+      this.#options.guests.asSent(invite, String(payloadOf(invite).collectionId)),
+    );
   }
 
   /** Whether the user has invited this person. Undefined if no device of the account did. */
@@ -937,7 +953,7 @@ export class SharingManager {
 
   async #grantAnew({ collectionId, inviteId }: Memo, role: ShareRole): Promise<void> {
     await this.#catchUp();
-    const invites = await this.#options.transport.listOutgoingInvites();
+    const invites = await this.#sentInvites();
     const invite = invites.find(({ id }) => id === inviteId);
     if (!invite || !isAccepted(invite)) {
       throw new Error("Their device can't be given other rights just now. Try again later.");
@@ -1001,7 +1017,7 @@ export class SharingManager {
   async #grantToRemaining(collectionId: string): Promise<void> {
     const { transport } = this.#options;
     const grants = await transport.listGrants(collectionId);
-    const invites = await transport.listOutgoingInvites();
+    const invites = await this.#sentInvites();
     for (const { inviteId, role, status } of grants) {
       const invite = invites.find(({ id }) => id === inviteId);
       if (status !== "active" || !invite || !isAccepted(invite)) continue;

@@ -145,10 +145,15 @@ export function documentToWorkspace({
   const ended = parseEndedSharing(data.ended);
   const rival = recordOf(data.rival);
   const listed = Object.entries(data).filter(([key]) => key.startsWith(GUEST));
-  const guests = {
+  const notes = {
     ...recordOf(data.guests),
     ...renamed(Object.fromEntries(listed), (key) => key.slice(GUEST.length)),
-  } as Record<string, number>;
+  };
+  const guests = Object.fromEntries(
+    Object.entries(notes).filter((entry): entry is [string, number] =>
+      Number.isSafeInteger(entry[1]),
+    ),
+  );
   const shared = mergedSharing({ id, shared: parseWorkspaceSharing(data.shared), guests });
   return {
     id,

@@ -23,6 +23,7 @@ import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crd
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { openRecord } from "../../main/sync/records/log-record.ts";
 import { WorkspaceManager } from "../../main/workspaces/registry.ts";
+import type { SharePerson } from "../../shared/sharing.ts";
 import { eventually, peopleOf, sendKey, type Device, type Person } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
 import { holdChangesBack } from "../stand-ins/held-changes.ts";
@@ -895,6 +896,40 @@ test("nobody is let in when another computer has just taken their invite back", 
   expect(news).toHaveBeenCalledOnce();
   expect(letIn).not.toHaveBeenCalled();
   for (const spy of [news, letIn]) spy.mockRestore();
+});
+
+test("an invite that has ended lets nobody in later, whatever address the server has named for it", async () => {
+  const [ada, ben, eve] = [await person("ada"), await person("ben"), await person("eve")];
+  const { id: parentId } = await ada.page.docsCreate({ type: "folder", title: "Garden" });
+  await ada.page.docsCreate({ type: "note", title: "Beds", data: { parentId } });
+  const { listOutgoingInvites } = SyncTransport.prototype;
+  const lie = vi.spyOn(SyncTransport.prototype, "listOutgoingInvites");
+  lie.mockImplementation(async function (this: SyncTransport) {
+    const invites = await listOutgoingInvites.call(this);
+    return invites.map((one) => ({ ...one, targetEmail: ben.email, status: "declined" }));
+  });
+  await ada.page.shareFolder(parentId, [{ email: eve.email, role: "editor" }]);
+  await settle(ada);
+  lie.mockRestore();
+  const { people } = await ada.page.shareFolder(parentId, [{ email: ben.email, role: "editor" }]);
+  expect(people).toMatchObject([{ email: eve.email, status: "revoked" }, { status: "pending" }]);
+  await joinFolder(eve);
+  const [{ inviteId }] = people as [SharePerson, SharePerson];
+  const granteeAccount = (await eve.page.accountStatus()).accountId!;
+  const { listGrants } = SyncTransport.prototype;
+  const claim = vi.spyOn(SyncTransport.prototype, "listGrants");
+  claim.mockImplementation(async function (this: SyncTransport, id) {
+    const grant = { inviteId, granteeAccount, role: "editor", status: "active" } as const;
+    return [...(await listGrants.call(this, id)), grant];
+  });
+  for (let round = 0; round < 4; round++) {
+    await ada.page.syncNow();
+    // It takes the grant back, of which the server knows nothing.
+    await ada.page.sharesReconcile().catch(() => {});
+    await eve.page.syncNow();
+  }
+  claim.mockRestore();
+  expect(await eve.titles()).toEqual([]);
 });
 
 test("a new role that was cut short brings no key to whom another computer has taken out since", async () => {
