@@ -229,7 +229,7 @@ export class SharingManager {
   /** Lets in people who have accepted, and completes changes that an earlier run has begun. */
   reconcileShares(): Promise<{ grantsCreated: number }> {
     return this.#inTurn(async () => {
-      const { engine, transport } = this.#options;
+      const { engine } = this.#options;
       const failures: unknown[] = [];
       const attempt = async (work: () => Promise<unknown>) => {
         try {
