@@ -17,6 +17,8 @@ import {
 } from "./settings.ts";
 import { isRecord } from "./json.ts";
 
+/** Stands in a settings file for the address of the account server, which may move. */
+export const ACCOUNT_SERVER = "account-server:";
 const DEFAULT_SERVER_ID = "corvanth";
 const DEFAULT_LOCAL_MODEL = "qwen3.5-0.8b-q4_k_m";
 
@@ -187,7 +189,9 @@ function sanitizeServers(
   if (isUntouchedLegacyDefault(servers)) {
     return { servers: [defaultServer(accountServerUrl)], repointed: true };
   }
-  const cleaned = servers.map((server) => ({ ...server, url: cleanServerAddress(server.url) }));
+  const urlOf = ({ url }: ModelServer) =>
+    url === ACCOUNT_SERVER ? accountServerUrl : cleanServerAddress(url);
+  const cleaned = servers.map((server) => ({ ...server, url: urlOf(server) }));
   return { ...(servers.length > 0 && { servers: cleaned }), repointed: false };
 }
 

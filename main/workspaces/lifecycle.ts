@@ -712,8 +712,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   /** They are kept like the keys, since a workspace with a password has encrypted settings. */
   #rememberSettings(account: OpenAccount, open: string, settings: SettingsStore): void {
-    const text = JSON.stringify(settings.get());
-    void reportKeyFailure(open, this.#options.keyStore.set(settingsIdOf(account), text));
+    const last = this.#options.keyStore.set(settingsIdOf(account), settings.text());
+    void reportKeyFailure(open, last);
     // This mark is no secret, and is still there after the keychain was reset.
     if (!this.#letsServerAnswer(settings)) writeFileAtomic(this.#ownModelFile(), "");
   }

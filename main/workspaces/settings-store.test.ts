@@ -27,11 +27,12 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const open = () => new SettingsStore(file, SERVER);
 const store = (record: unknown) => writeFileSync(file, JSON.stringify(record));
 
-test("without a file the defaults hold, and the first update writes them all", () => {
+test("without a file the defaults hold, and the account server is known also after it has moved", () => {
   expect(open().get()).toEqual(defaultSettings(SERVER));
   open().update({ maxSteps: 2.5 });
-  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({
-    ...defaultSettings(SERVER),
+  const MOVED = "https://moved.example";
+  expect(new SettingsStore(file, MOVED).get()).toEqual({
+    ...defaultSettings(MOVED),
     maxSteps: 2.5,
   });
 });

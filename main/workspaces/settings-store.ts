@@ -2,8 +2,9 @@
 // If that fails, there are no settings: with the defaults, the account server would read the chat.
 
 import { Listeners } from "../../shared/listeners.ts";
-import type { Settings } from "../../shared/settings.ts";
-import { defaultSettings, sanitizeSettings } from "../../shared/settings-rules.ts";
+import { sameServer } from "../../shared/server-address.ts";
+import type { ModelServer, Settings } from "../../shared/settings.ts";
+import { ACCOUNT_SERVER, defaultSettings, sanitizeSettings } from "../../shared/settings-rules.ts";
 import { SealedFile, type TextCipher } from "../crypto/sealed-file.ts";
 import { setAside } from "../lib/files.ts";
 
@@ -33,10 +34,19 @@ export class SettingsStore {
   update(patch: unknown): Settings {
     if (this.#closed) throw new Error("The workspace of these settings is closed.");
     const settings = { ...this.get(), ...this.#sanitize(patch) };
-    this.#file.write(JSON.stringify(settings, null, 2));
+    this.#file.write(this.text(settings));
     this.#stored = settings;
     this.#listeners.call(settings);
     return settings;
+  }
+
+  /** For the file, and for the settings of another workspace. */
+  text(settings = this.get()): string {
+    const isAccounts = ({ url }: ModelServer) => sameServer(url, this.#accountServerUrl);
+    const servers = settings.servers.map((server) =>
+      isAccounts(server) ? { ...server, url: ACCOUNT_SERVER } : server,
+    );
+    return JSON.stringify({ ...settings, servers }, null, 2);
   }
 
   /**
