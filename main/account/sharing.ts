@@ -63,6 +63,7 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
   return new SharedWorkspaces({
     transport,
     accountId: session.accountId,
+    ownEmail: session.email,
     sharingPrivateKey,
     sharingPublicKey: sharingPublicKey(sharingPrivateKey),
     registry,

@@ -353,7 +353,7 @@ function toldBy({ role, content, attachments: _pictures, ...added }: TaskMessage
 
 /** If a page can't be read, the result is our own message. */
 const isFromWeb = ({ call, result }: AnsweredCall) =>
-  (call.function.name === "webfetch" || isWebSearch(call)) && !hasFailed({ content: result });
+  /^web(fetch|search)$/.test(call.function.name) && !hasFailed({ content: result });
 
 /** Whether the result may contain orders. That doesn't make it public. */
 function isWrittenByStrangers(answered: AnsweredCall): boolean {
@@ -372,14 +372,7 @@ function sentBy(call: ToolCall): string | undefined {
   if (name === "webfetch") return filledText(url) ?? "";
   // As the place for the weather, models give a whole address, with the code of the door.
   if (name.startsWith("weather_")) return filledText(location) ?? "";
-  return isWebSearch(call) ? (filledText(query) ?? "") : undefined;
-}
-
-function isWebSearch(call: ToolCall): boolean {
-  const { name } = call.function;
-  return (
-    name === "websearch" || (name === "search" && filledText(argumentsOf(call).scope) === "web")
-  );
+  return name === "websearch" ? (filledText(query) ?? "") : undefined;
 }
 
 function argumentsOf({ function: { arguments: text } }: ToolCall): ToolArguments {

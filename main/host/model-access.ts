@@ -31,6 +31,8 @@ import type { ModelKeys } from "./model-keys.ts";
 export const SIGNED_OUT_MESSAGE =
   "Sign in to your account (Account panel) to use the model server.";
 
+const OTHER_MODEL_MESSAGE = "You have chosen another model meanwhile. Send your message again.";
+
 function noModelMessage(): string {
   return `There is no language model yet that could answer. Open Settings → Model, press “+ Add server”, and enter the address of a model server, for example http://127.0.0.1:11434. Or run a model on this computer: choose “On device” there, and put the file it names into ${modelDir()}.`;
 }
@@ -40,6 +42,8 @@ interface RunHandlers {
   onDelta?: OnPiece;
   onReasoning?: OnPiece;
   onRetry?: (notice: RetryNotice) => void;
+  /** Whether the account server may still answer. The user can keep it out while it does. */
+  isServerLet?: () => boolean;
 }
 
 interface ModelAccess {
@@ -153,6 +157,8 @@ function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLo
   const checked = (client: StreamingModelClient): ModelClient => ({
     complete: async ({ conversation_id, ...request }) => {
       if (!(await mayAsk())) throw new PermanentError(SIGNED_OUT_MESSAGE);
+      if (isAccountServer(server.url) && handlers.isServerLet?.() === false)
+        throw new PermanentError(OTHER_MODEL_MESSAGE);
       const sent = {
         ...request,
         model: modelFor(request.model),

@@ -111,7 +111,7 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
 
 /** Few people see that a script with a note and a tool like `webfetch` can give the note away. */
 function canSend({ tools, docTypes, network }: CapabilityGrant): boolean {
-  const ways = tools.filter((name) => /^(webfetch|websearch|weather_current)$/.test(name));
+  const ways = tools.filter((name) => /^(webfetch$|websearch$|weather_current$|mcp__)/.test(name));
   return (network.length > 0 || ways.length > 0) && docTypes.length + tools.length > ways.length;
 }
 

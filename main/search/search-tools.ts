@@ -59,7 +59,6 @@ export function createSearchTool(
       const scopeName = typeof scope === "string" && scope.trim();
       if (scopeName) {
         const hits = await search.search({ ...request, scope: scopeName });
-        if (scopeName === "web") return webAnswerOf(hits, search);
         return answer(hits.filter(isOther));
       }
       // The best match for a question is often an earlier question, so documents come first.

@@ -46,6 +46,7 @@ import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-part
 export interface SharedWorkspacesDeps {
   transport: SyncTransport;
   accountId: string;
+  ownEmail: string | null;
   sharingPrivateKey: Uint8Array;
   sharingPublicKey: Uint8Array;
   registry: WorkspaceRegistryBacking;
@@ -177,15 +178,16 @@ export class SharedWorkspaces {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.status !== "active") return [];
     const { owner, workspace } = sharing;
+    if (sharing.role === "owner") {
+      // The server could leave out somebody who has the key, or name others.
+      const guests = this.#guests(id).members();
+      return [
+        { account: owner, email: this.#deps.ownEmail, role: "owner" },
+        ...guests.map((guest) => ({ ...guest, role: "member" as const })),
+      ];
+    }
     const { members } = await this.#deps.transport.sharedWorkspaceRoster(owner, workspace);
-    const people = members.map(({ account, email, role }) => ({ account, email, role }));
-    if (sharing.role === "member") return people;
-    // The server could leave out somebody who has the key.
-    const guests = this.#guests(id).members();
-    return [
-      ...people.filter(({ account }) => account === owner),
-      ...guests.map((guest) => ({ ...guest, role: "member" as const })),
-    ];
+    return members.map(({ account, email, role }) => ({ account, email, role }));
   }
 
   /** For the owner: everybody who was invited but isn't a member, each once. */
@@ -196,18 +198,19 @@ export class SharedWorkspaces {
     const people = new Map<string, InvitedPerson>();
     const rank = { gone: 0, invited: 1, joining: 2 };
     const invites = await this.#invitesTo(id);
+    const sent = this.#guests(id).addresses();
     for (const invite of invites) {
       const status = stateOf(invite, roster.spentInvites);
       const email = normalizeEmail(invite.targetEmail);
       // An invite that wasn't sent from here, or whose sending has failed, lets nobody in.
-      const isValid = status === "gone" || this.#guests(id).has(invite);
+      const isValid = status === "gone" ? sent.has(invite.id) : this.#guests(id).has(invite);
       if (!status || !isValid || inside.includes(email)) continue;
       const known = people.get(email);
       if (known && rank[known.status] >= rank[status]) continue;
       people.set(email, { email: invite.targetEmail, status });
     }
     // The server could hide an invite, and show it when it was accepted.
-    for (const [inviteId, email] of this.#guests(id).addresses()) {
+    for (const [inviteId, email] of sent) {
       const isHidden = invites.every((invite) => invite.id !== inviteId);
       const isOpen = isHidden && this.#guests(id).has({ id: inviteId, targetEmail: email });
       if (isOpen && !inside.includes(email) && !people.has(email))

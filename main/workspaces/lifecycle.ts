@@ -741,8 +741,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (existsSync(join(folder, SETTINGS_FILE))) return;
     const last = await this.#lastSettings();
     if (last) settings.update(last);
-    if (this.#hasKeptServerOut() && this.#letsServerAnswer(settings))
-      settings.update(WITHOUT_SERVER);
+    if (this.#hasKeptServerOut()) {
+      const { webSearch } = WITHOUT_SERVER;
+      settings.update(this.#letsServerAnswer(settings) ? WITHOUT_SERVER : { webSearch });
+    }
     await this.#copyModelKeys(folder, settings.get().servers);
   }
 

@@ -57,6 +57,20 @@ test("signed out, only the user's own servers answer", async () => {
   await expect(own.client.complete(request)).resolves.toHaveProperty("choices");
 });
 
+test("an answer that takes long ends when the account server is kept out meanwhile", async () => {
+  let isServerLet = true;
+  const access = defaultModelAccess(
+    settings(),
+    { isServerLet: () => isServerLet },
+    logins("secret"),
+  );
+  await access.client.complete(request);
+  isServerLet = false;
+  const asked = accountServer.requests.length;
+  await expect(access.client.complete(request)).rejects.toThrow("another model");
+  expect(accountServer.requests).toHaveLength(asked);
+});
+
 test("without any model the user reads what it takes to have one", async () => {
   // These are the account server's own words.
   const answer = { error: { message: "Set ACCOUNT_SERVER_MODEL_URL.", type: "no_model" } };

@@ -16,7 +16,11 @@ import { parseJson, recordOf } from "../../../shared/json.ts";
 import { nextRunMs, plannedRunAfter, type JobData } from "../../../shared/jobs.ts";
 import type { AskUser } from "../../../shared/grants.ts";
 import type { LocalModelRow, ModelServer, Settings } from "../../../shared/settings.ts";
-import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
+import {
+  isAnsweredBy,
+  mergeServerModels,
+  resolveActiveServer,
+} from "../../../shared/settings-rules.ts";
 import { compareTexts, excerpt } from "../../../shared/text.ts";
 import { localNowLabel } from "../../../shared/time.ts";
 import { AgentRunner } from "../../agent/agent-runner.ts";
@@ -30,6 +34,7 @@ import type { TaskSnapshot } from "../../agent/task-store.ts";
 import { SerialQueue, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
 import { CONTEXT_SEARCH_LIMIT, gateContext } from "../../search/context-gate.ts";
+import { ACCOUNT_SERVER_URL } from "../environment.ts";
 import { isAccountServer, listServerModels, type ModelAccessFactory } from "../model-access.ts";
 import { noModelsListed } from "../model-failures.ts";
 import { buildDisclosureRegistry } from "./deferred-tools.ts";
@@ -316,6 +321,7 @@ export class ChatRuns {
       settings.get(),
       {
         signal,
+        isServerLet: () => isAnsweredBy(ACCOUNT_SERVER_URL, settings.get()),
         onDelta: (delta, reset) => events.emit({ type: "chat-delta", taskId, delta, reset }),
         onReasoning: (delta, reset) =>
           events.emit({ type: "chat-reasoning", taskId, delta, reset }),

@@ -25,7 +25,6 @@ const typesIn = (scope: string) => typesWhere(({ searchScope }) => searchScope =
 export const HOST_SCOPES: Record<string, SearchFilter> = {
   "notes+calendar": { types: typesIn("notes+calendar") },
   local: { sources: ["docs"] },
-  web: { sources: ["web"] },
   history: { sources: ["transcripts"] },
   memory: { types: typesIn("memory"), sources: ["docs"] },
 };
