@@ -109,9 +109,16 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
   ];
 }
 
+/**
+ * These reach nothing but the workspace's own documents. Any other tool may pass on what it is given, such as
+ * that of a connected service, or of another plugin that searches the web.
+ */
+const STAYING_TOOL =
+  /^((note|folder|todo|list|alarm|timer|memory|spotlight)_[a-z_]+|search|event_list|job_(list|cancel)|location_current)$/;
+
 /** Few people see that a script with a note and a tool like `webfetch` can give the note away. */
 function canSend({ tools, docTypes, network }: CapabilityGrant): boolean {
-  const ways = tools.filter((name) => /^(webfetch$|websearch$|weather_current$|mcp__)/.test(name));
+  const ways = tools.filter((name) => !STAYING_TOOL.test(name));
   return (network.length > 0 || ways.length > 0) && docTypes.length + tools.length > ways.length;
 }
 

@@ -152,7 +152,9 @@ export class SharedWorkspaces {
   async pendingInvites(id: string): Promise<{ email: string; sentAt: string }[]> {
     this.#requireOwned(id);
     const newest = new Map<string, string>();
-    for (const { targetEmail, createdAt } of await this.#openInvites(id)) {
+    for (const invite of await this.#openInvites(id)) {
+      const { targetEmail, createdAt } = invite;
+      if (!this.#guests(id).has(invite)) continue;
       if (createdAt > (newest.get(targetEmail) ?? "")) newest.set(targetEmail, createdAt);
     }
     return Array.from(newest, ([email, sentAt]) => ({ email, sentAt })).sort((one, other) =>
@@ -187,7 +189,9 @@ export class SharedWorkspaces {
       ];
     }
     const { members } = await this.#deps.transport.sharedWorkspaceRoster(owner, workspace);
-    return members.map(({ account, email, role }) => ({ account, email, role }));
+    // The assistant reads this, so nothing else may stand there.
+    const roleOf = (account: string) => (account === owner ? "owner" : "member");
+    return members.map(({ account, email }) => ({ account, email, role: roleOf(account) }));
   }
 
   /** For the owner: everybody who was invited but isn't a member, each once. */
@@ -420,7 +424,9 @@ export class SharedWorkspaces {
     const guests = this.#guests(id);
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = await this.#invitesTo(id);
-    for (const invite of invites) {
+    // The server could name invites that nobody has sent.
+    const sent = guests.addresses();
+    for (const invite of invites.filter((one) => sent.has(one.id))) {
       const isUsedUp = spentInvites.includes(invite.id) && !guests.mayHaveKey(invite.targetEmail);
       if (isUsedUp || !["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
     }
