@@ -31,6 +31,12 @@ test("a folder comes with all below it, each item once", () => {
   expect(target.list({ title: "One" })[0]!.body).toBe("# 1");
 });
 
+test("of folders that lie in each other, only what the screen shows in one comes with it", () => {
+  source.update("trip", { data: { parentId: "days" } });
+  copyDocuments(source, ["trip"], target);
+  expect(tree()).toEqual([["Trip", undefined]]);
+});
+
 test("a plugin, a script or a memory isn't copied, as whoever shares the folder may have written it", () => {
   for (const type of ["plugin", "script", "memory"]) {
     source.create({ id: type, type, title: type, data: { parentId: "days" } });

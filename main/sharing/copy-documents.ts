@@ -4,7 +4,7 @@
 import { randomUUID } from "node:crypto";
 import { rulesOf } from "../../shared/document-types.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
-import { parentIdOf } from "../../shared/notes-order.ts";
+import { shownParent } from "../../shared/notes-order.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
 
 export function copyDocuments(
@@ -16,15 +16,16 @@ export function copyDocuments(
   const heads = source
     .list({ withoutBody: true })
     .filter(({ type }) => rulesOf(type).isSharedSingly);
-  const folders = heads.filter(({ type }) => type === "folder");
-  const children = new Map(folders.map(({ id }) => [id, [] as string[]]));
+  const folders = new Map(
+    heads.filter(({ type }) => type === "folder").map((one) => [one.id, one]),
+  );
+  const children = new Map([...folders.keys()].map((id) => [id, [] as string[]]));
   const parents = new Map<string, string | undefined>();
   for (const head of heads) {
-    const { id } = head;
-    const parentId = parentIdOf(head);
-    const parent = parentId && children.has(parentId) ? parentId : undefined;
-    parents.set(id, parent);
-    if (parent) children.get(parent)!.push(id);
+    // The folder that the screen shows: if folders lie in each other, only one of them has the other.
+    const parent = shownParent(head, (id) => folders.get(id));
+    parents.set(head.id, parent);
+    if (parent) children.get(parent)!.push(head.id);
   }
 
   const chosen = new Set(ids.filter((id) => parents.has(id)));

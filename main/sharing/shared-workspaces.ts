@@ -742,8 +742,8 @@ export class SharedWorkspaces {
     const rows = await transport.listSharedWorkspaces();
     const copies = registry.list().filter(({ name: copyName, shared, ended }) => {
       const isTheirs = ownerEmail !== undefined && ended?.emails.includes(ownerEmail);
-      if (shared || ended?.role !== "member" || !isTheirs) return false;
-      const log = ended.workspace ?? "";
+      if (shared || ended?.role !== "member" || !ended.workspace || !isTheirs) return false;
+      const log = ended.workspace;
       const isOver = !rows.some((row) => row.status === "active" && isOf(row, owner, log));
       // The owner may have a new account, or may have created a lost workspace again.
       return log === workspace || (copyName === name && isOver);

@@ -6,7 +6,11 @@ import { LogServer, transportTo, VAULT_KEY } from "../../tests/stand-ins/sync-de
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { WorkspaceManager } from "../workspaces/registry.ts";
 import { createLock } from "../workspaces/workspace-lock.ts";
-import { parseWorkspaceSharing, WorkspaceRegistryStore } from "./workspace-registry-store.ts";
+import {
+  parseWorkspaceSharing,
+  withOwnId,
+  WorkspaceRegistryStore,
+} from "./workspace-registry-store.ts";
 
 let folder: string;
 let registry: WorkspaceManager;
@@ -43,6 +47,20 @@ test("what one device lists, another lists the same, and nothing echoes", () => 
     kind: "create",
     origin: "device",
     docType: "workspace",
+  });
+});
+
+test("a copy of somebody else's workspace says whose it was, also under another id", () => {
+  const emails = ["eve@home.example"];
+  const ended = { role: "member" as const, emails, workspace: "log", endedAt: 1 };
+  const apart = withOwnId(
+    { id: "a", name: "A", icon: "", encrypted: false, createdAt: 1, ended },
+    "b",
+  );
+  expect(apart.ended).toEqual({
+    role: "member",
+    emails: ended.emails,
+    endedAt: expect.any(Number),
   });
 });
 

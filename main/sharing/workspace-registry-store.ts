@@ -182,13 +182,19 @@ export function withSharingOver({ shared, guests, ...entry }: SyncedWorkspace): 
 /** Separates a workspace from those who could read it under its earlier id. */
 export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: string): Entry {
   const wasShared = entry.shared ?? entry.ended ?? entry.guests;
-  const ended = wasShared ? endedNow() : undefined;
+  const ended = wasShared ? endedNow(entry) : undefined;
   return { ...entry, id, shared: undefined, guests: undefined, ended };
 }
 
-/** Tells only that others were there. */
-function endedNow(): EndedSharing {
-  return { role: "owner", emails: [], endedAt: Date.now() };
+/** Tells only that others were there, and whose it was. Without its log, no invite can lead to it. */
+function endedNow({ shared, ended }: Partial<SyncedWorkspace> = {}): EndedSharing {
+  const { role = "owner", emails = [] } = ended ?? {};
+  if (!shared) return { role, emails, endedAt: Date.now() };
+  return {
+    role: shared.role,
+    emails: shared.ownerEmail ? [shared.ownerEmail] : [],
+    endedAt: Date.now(),
+  };
 }
 
 function renamed(record: DocumentData = {}, nameOf: (key: string) => string): DocumentData {

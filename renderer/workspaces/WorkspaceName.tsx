@@ -23,6 +23,5 @@ export function WorkspaceName({ workspace }: { workspace: PublicWorkspace }) {
 function whoseWorkspace({ shared, ended }: PublicWorkspace): string | undefined {
   if (shared?.role === "member") return shared.ownerEmail ?? "Somebody else’s";
   if (isWorkspaceShared({ shared })) return "Shared by you";
-  const [email] = ended?.role === "member" ? ended.emails : [];
-  return email && `Copy from ${email}`;
+  return ended?.role === "member" ? `Copy from ${ended.emails[0] ?? "somebody else"}` : undefined;
 }
