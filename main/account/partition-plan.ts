@@ -2,7 +2,7 @@
 // leaving change it, even on another device.
 
 import { fromHex } from "../crypto/encodings.ts";
-import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
+import { deriveSharingPrivateKey } from "../crypto/keys.ts";
 import {
   GuestList,
   hasSharedLog,
@@ -109,7 +109,7 @@ export class PartitionPlans {
         // The transport is looked up at each call, because each sign-in makes a new one.
         sharedWorkspaceKeys: async (...of) => account.requireTransport().sharedWorkspaceKeys(...of),
         async ownerKey(...of) {
-          if (owner === accountId) return sharingPublicKey(privateKey);
+          if (owner === accountId) return undefined;
           const answer = await account.requireTransport().sharedWorkspaceOwnerKey(...of);
           return guests()?.firstOwnerKey(answer) ?? answer;
         },

@@ -606,11 +606,10 @@ export class SharedWorkspaces {
   }
 
   #open(id: string, keys: WorkspaceKeys["keys"]): Map<number, Uint8Array> {
-    const { sharingPrivateKey, sharingPublicKey } = this.#deps;
     const opened = openWorkspaceKeys(keys, {
       workspace: this.#logOf(id),
-      memberPrivateKey: sharingPrivateKey,
-      ownerPublicKey: sharingPublicKey,
+      memberPrivateKey: this.#deps.sharingPrivateKey,
+      ownerPublicKey: undefined,
     });
     return this.#guests(id).ownKeysAmong(opened);
   }

@@ -396,9 +396,8 @@ test("a second owner that the server invents gets no key of a shared workspace",
   rotate.mockRestore();
   expect(wraps.map(({ member }) => member)).toEqual([(await ada.page.accountStatus()).accountId]);
   const privateKey = deriveSharingPrivateKey(fromHex(ada.home.vaultKeyHex));
-  const opener = { workspace: `${trip}_1`, memberPrivateKey: privateKey };
-  const ownerPublicKey = sharingPublicKey(privateKey);
-  const keys = openWorkspaceKeys([{ ...wraps[0]!, epoch }], { ...opener, ownerPublicKey });
+  const own = { memberPrivateKey: privateKey, ownerPublicKey: undefined };
+  const keys = openWorkspaceKeys([{ ...wraps[0]!, epoch }], { ...own, workspace: `${trip}_1` });
   expect([...keys.keys()]).toEqual([epoch]);
 });
 

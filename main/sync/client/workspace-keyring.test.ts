@@ -102,6 +102,16 @@ test("a key opens only when its owner made it, for that epoch of that workspace"
   expect(open(forged)).toBeUndefined();
 });
 
+test("the log of an own workspace can't be given for that of somebody else", () => {
+  const place = { workspace: "home", epoch: 1 };
+  const wrappedKey = wrapWorkspaceKey(keys[0]!, member.privateKey, member.publicKey, place);
+  const opens = (ownerPublicKey?: Uint8Array) =>
+    openWorkspaceKeys([{ epoch: 1, wrappedKey }], { ...opener, ownerPublicKey }).size > 0;
+  // The highest bit says nothing, so this is the same key.
+  const otherwise = member.publicKey.with(31, member.publicKey[31]! ^ 128);
+  expect([opens(), opens(member.publicKey), opens(otherwise)]).toEqual([true, false, false]);
+});
+
 test("a workspace key is no collection key, and each stay has an id of its own", () => {
   expect(() => unwrapKey(wrapped[0]!.wrappedKey, member.privateKey)).toThrow();
   expect(memberWorkspaceId("o", "w", "i")).toMatch(/^s-[0-9a-f]{40}$/);

@@ -10,6 +10,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { utf8Encode } from "../../crypto/encodings.ts";
 import { joinBytes, KEY_BYTES } from "../../crypto/envelope.ts";
+import { sharingPublicKey } from "../../crypto/keys.ts";
 import { sharedSecret, unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import type { WorkspaceKeyring } from "../engine/types.ts";
 import { isMissing } from "./net.ts";
@@ -42,7 +43,8 @@ export function wrapWorkspaceKey(
 export interface KeyOpener {
   workspace: string;
   memberPrivateKey: Uint8Array;
-  ownerPublicKey: Uint8Array;
+  /** Undefined for a workspace of one's own. */
+  ownerPublicKey: Uint8Array | undefined;
   /** Earlier versions encrypted keys without proof that they come from the owner. */
   isOfEarlierVersion?: boolean | undefined;
 }
@@ -52,8 +54,11 @@ export function openWorkspaceKeys(
   keys: WorkspaceKeys["keys"],
   { workspace, memberPrivateKey, ownerPublicKey, isOfEarlierVersion }: KeyOpener,
 ): Map<number, Uint8Array> {
-  const secret = sharedSecret(memberPrivateKey, ownerPublicKey);
+  const ownSecret = sharedSecret(memberPrivateKey, sharingPublicKey(memberPrivateKey));
+  const secret = ownerPublicKey ? sharedSecret(memberPrivateKey, ownerPublicKey) : ownSecret;
   const opened = new Map<number, Uint8Array>();
+  // The server could give one's own workspace for somebody else's, with one's own key for theirs.
+  if (ownerPublicKey && Buffer.from(secret).equals(ownSecret)) return opened;
   for (const { epoch, wrappedKey } of keys) {
     const labels = [
       labelOf(secret, { workspace, epoch }),
@@ -87,8 +92,8 @@ export function isMemberWorkspaceId(id: string): boolean {
 
 export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
-  /** The owner's public key, which proves that the keys come from the owner. */
-  ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
+  /** The owner's public key, which proves that the keys come from them. Undefined for one's own workspace. */
+  ownerKey(owner: string, workspace: string): Promise<Uint8Array | undefined>;
   isOfEarlierVersion: boolean;
   /** The sharing is over, so no key has to be there for writing. */
   isOver: boolean;
