@@ -29,8 +29,10 @@ function borrow(count: number, kind: Kind = {}) {
     await Promise.all(borrowed.computers.map((computer) => computer.giveAway()));
     await eraseAccounts(borrowed.household.url);
     for (const { profile } of borrowed.computers) {
-      // Otherwise the application would forget what its next user does in the page when it ends.
-      rmSync(join(profile, "browser.forgotten"), { force: true });
+      // Otherwise the application would forget what its next user does in the page when it ends, and keep
+      // the account server out of their chat.
+      for (const mark of ["browser.forgotten", "own-model"])
+        rmSync(join(profile, mark), { force: true });
     }
     borrowed.isNew = true;
   };
