@@ -197,28 +197,21 @@ export class SharedWorkspaces {
   /** For the owner: everybody who was invited but isn't a member, each once. */
   async invitedPeople(id: string): Promise<InvitedPerson[]> {
     this.#requireOwned(id);
-    const roster = await this.#roster(id);
-    const inside = this.#guests(id).emailsOf(roster.members.map(accountOf));
+    const { members, spentInvites } = await this.#roster(id);
+    const guests = this.#guests(id);
+    const inside = guests.emailsOf(members.map(accountOf));
     const people = new Map<string, InvitedPerson>();
     const rank = { gone: 0, invited: 1, joining: 2 };
     const invites = await this.#invitesTo(id);
-    const sent = this.#guests(id).addresses();
-    for (const invite of invites) {
-      const status = stateOf(invite, roster.spentInvites);
-      const email = normalizeEmail(invite.targetEmail);
-      // An invite that wasn't sent from here, or whose sending has failed, lets nobody in.
-      const isValid = status === "gone" ? sent.has(invite.id) : this.#guests(id).has(invite);
+    for (const [inviteId, email] of guests.addresses()) {
+      const invite = invites.find((one) => one.id === inviteId);
+      // The server could hide an invite, and show it when it was accepted.
+      const status = invite ? stateOf(invite, spentInvites) : "invited";
+      const isValid = status === "gone" || guests.has({ id: inviteId, targetEmail: email });
       if (!status || !isValid || inside.includes(email)) continue;
       const known = people.get(email);
       if (known && rank[known.status] >= rank[status]) continue;
-      people.set(email, { email: invite.targetEmail, status });
-    }
-    // The server could hide an invite, and show it when it was accepted.
-    for (const [inviteId, email] of sent) {
-      const isHidden = invites.every((invite) => invite.id !== inviteId);
-      const isOpen = isHidden && this.#guests(id).has({ id: inviteId, targetEmail: email });
-      if (isOpen && !inside.includes(email) && !people.has(email))
-        people.set(email, { email, status: "invited" });
+      people.set(email, { email, status });
     }
     return [...people.values()];
   }
