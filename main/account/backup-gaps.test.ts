@@ -63,3 +63,16 @@ test("what comes back isn't shown to people with whom its folder or tag is share
   expect(garden!.data).toEqual({});
   expect(store.get("rose")!.data).toEqual({ parentId: garden!.id });
 });
+
+test("a folder that comes back doesn't go into one that lies in it by now", () => {
+  const store = new DocumentStore(":memory:");
+  store.create({ id: "health", type: "folder", title: "Health", data: { parentId: "recipes" } });
+  const backup = {
+    ...{ type: "folder", title: "Recipes", body: "", space: "personal", deleted: false },
+    ...{ data: { parentId: "health" }, tags: [], createdAt: "2026-01-01T00:00:00Z" },
+  };
+  const engine = { collectionsOf: () => [], isReceived: () => false };
+  const running = { store, engine } as unknown as RunningEngine;
+  fillGaps(running, [{ id: "recipes", backup }]);
+  expect(store.get("recipes")!.data).toEqual({});
+});

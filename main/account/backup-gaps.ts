@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import { rulesOf } from "../../shared/document-types.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { FOLDER_TYPE, parentIdOf } from "../../shared/notes-order.ts";
 import { fromBase64 } from "../crypto/encodings.ts";
 import { nextTurn } from "../lib/async.ts";
 import { safeType } from "../sync/merging/crdt-past.ts";
@@ -44,6 +45,8 @@ export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): v
   const isRead = ({ id, backup }: BackupGap) =>
     engine.isReceived(id) || isShared({ ...backup, data: {}, tags: [], ...store.get(id), id });
   const ids = new Map(gaps.map((gap) => [gap.id, isRead(gap) ? randomUUID() : gap.id]));
+  // A deleted folder that has others in it goes to the top level: its old place may lie in these.
+  const around = new Set(store.list({ type: FOLDER_TYPE }).map(parentIdOf));
   store.transaction(() => {
     for (const { id: oldId, backup } of gaps) {
       const { type, title, body, space, createdAt } = backup;
@@ -61,7 +64,7 @@ export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): v
       const isOpen = isShared({ ...backup, id, data: place, tags: [] });
       store.create({
         ...{ id, type, title, body, space, createdAt },
-        data: isOpen ? data : { ...data, ...place },
+        data: isOpen || around.has(id) ? data : { ...data, ...place },
         tags: backup.tags.filter((tag) => !isShared({ ...backup, id, data, tags: [tag] })),
       });
     }
