@@ -180,7 +180,7 @@ test("what is new in a grant is said in words, and narrowing says nothing", () =
   ]);
   const asks = (...tools: string[]) => grantExpansions(EMPTY_GRANT, toGrant({ tools }))[0];
   expect(asks("note_list", "search")).toBe("tool note_list");
-  expect(asks("note_list", "tool_of_another_plugin")).toMatch("to the internet");
+  expect(asks("note_list", "note_helper")).toMatch("to the internet");
   expect(grantExpansions(wide, toGrant({ tools: ["a"], spaces: ["s"] }))).toEqual([]);
   expect(grantExpansions(toGrant({ spaces: ["s"] }), toGrant({}))).toEqual(["all spaces"]);
   expect(grantExpansions(toGrant({ spaces: [] }), toGrant({ spaces: ["s"] }))).toEqual(["space s"]);

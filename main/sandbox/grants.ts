@@ -111,14 +111,23 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
 
 /**
  * These reach nothing but the workspace's own documents. Any other tool may pass on what it is given, such as
- * that of a connected service, or of another plugin that searches the web.
+ * that of a connected service, or of another plugin, which can't have one of these names.
  */
-const STAYING_TOOL =
-  /^((note|folder|todo|list|alarm|timer|memory|spotlight)_[a-z_]+|search|event_list|job_(list|cancel)|location_current)$/;
+const STAYING_TOOLS = [
+  /^note_(create|get|list|update|move|delete)$/,
+  /^folder_(create|list|rename|move|delete)$/,
+  /^todo_(add|list|update|complete|delete)$/,
+  /^list_(create|list|show|add|check|remove)$/,
+  /^alarm_(create|list|update|toggle|dismiss|delete)$/,
+  /^timer_(start|list|pause|resume|stop)$/,
+  /^memory_(save|search|get|list|update|forget)$/,
+  /^spotlight_(suggest|list|dismiss)$/,
+  /^(search|event_list|job_list|job_cancel|location_current)$/,
+];
 
 /** Few people see that a script with a note and a tool like `webfetch` can give the note away. */
 function canSend({ tools, docTypes, network }: CapabilityGrant): boolean {
-  const ways = tools.filter((name) => !STAYING_TOOL.test(name));
+  const ways = tools.filter((name) => !STAYING_TOOLS.some((tool) => tool.test(name)));
   return (network.length > 0 || ways.length > 0) && docTypes.length + tools.length > ways.length;
 }
 
