@@ -2,7 +2,6 @@
 
 import type { AccountIdentities, DeviceInfo } from "../../shared/account.ts";
 import { addressOf } from "../../shared/text.ts";
-import { unverifiedIdTokenEmail } from "../connections/google-identity.ts";
 import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 
@@ -40,22 +39,16 @@ export async function removeDevice(account: Account, deviceId: string): Promise<
   account.changed();
 }
 
-/** The transport is that of the session in which this began, and ends with it. */
+/**
+ * The transport is that of the session in which this began, and ends with it. Whose the notes on this computer
+ * are stays as it was: only the server says whether the other address is now one of this account.
+ */
 export async function linkGoogle(
   account: Account,
   idToken: string | Promise<string>,
 ): Promise<AccountIdentities> {
-  const { session } = account;
   const transport = account.requireTransport();
-  const token = await idToken;
-  const identities = identitiesOf(await transport.linkGoogle(token));
-  const email = unverifiedIdTokenEmail(token);
-  if (email && session && account.session === session) {
-    Object.assign(session, { email, emailDoor: "google" });
-    await account.persistSession();
-    account.changed();
-  }
-  return identities;
+  return identitiesOf(await transport.linkGoogle(await idToken));
 }
 
 export async function readIdentities(account: Account): Promise<AccountIdentities> {
