@@ -462,6 +462,7 @@ export class AccountManager {
   close(): void {
     this.#account.isClosed = true;
     this.#account.stopSyncing();
+    this.#account.transport?.end();
     this.#account.binding = null;
   }
 
