@@ -9,7 +9,6 @@ import type {
   ForgetKeyPreview,
 } from "../../shared/account.ts";
 import type { TokenSource } from "../agent/account-auth.ts";
-import { fromHex } from "../crypto/encodings.ts";
 import { settledWithin, singleFlight } from "../lib/async.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountClock } from "./account-clock.ts";
@@ -227,7 +226,9 @@ export class AccountManager {
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);
+    const putUnderNewKey = await this.#account.parked.beforeNewKey();
     await setupNewVault(this.#account);
+    putUnderNewKey();
     withdrawKeyRequest(this.#account);
     // This comes first: until then, the server refuses what is written into logs that were shared.
     await settledWithin(backfillSharingKey(this.#account), 5000);
@@ -237,14 +238,12 @@ export class AccountManager {
 
   async unlockVault(key: SessionKey): Promise<void> {
     const account = this.#account;
-    const { vaultKeyHex: before } = account.requireSession();
     const checkSession = account.sessionCheck();
-    // The host names them only while they are open.
-    const locked = account.parked.buffered();
+    const putUnderNewKey = await this.#account.parked.beforeNewKey();
     await account.whileClosed(async () => {
       checkSession();
       await storeReceivedKey(account, key);
-      if (before) account.parked.changeKey(fromHex(before), locked);
+      putUnderNewKey();
     });
     this.#startEngines();
   }

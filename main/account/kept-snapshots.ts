@@ -1,4 +1,4 @@
-// Keeps a copy that has arrived for a workspace that can't be written to. It is stored encrypted
+// Keeps the copies that have arrived for a workspace that can't be written to. They are stored encrypted
 // beside the workspace's parked changes, and installed as soon as the workspace opens.
 
 import { rmSync } from "node:fs";
@@ -25,30 +25,28 @@ export async function installWorkspaceSnapshot(
   return installed;
 }
 
-export function keepSnapshot(
+export function keepSnapshots(
   pendingDb: string,
-  copy: SnapshotToInstall,
+  copies: SnapshotToInstall[],
   vaultKey: Uint8Array,
 ): void {
-  writeFileAtomic(fileOf(pendingDb), protectSnapshot(copy, { kind: "vault" }, vaultKey));
+  writeFileAtomic(fileOf(pendingDb), protectSnapshot(copies, { kind: "vault" }, vaultKey));
 }
 
-/** The caller deletes the copy after installing it. One with an earlier key is deleted here. */
-export function keptSnapshot(
-  pendingDb: string,
-  vaultKey: Uint8Array,
-): SnapshotToInstall | undefined {
+/** The caller deletes the copies after installing them. Those with an earlier key are deleted here. */
+export function keptSnapshots(pendingDb: string, vaultKey: Uint8Array): SnapshotToInstall[] {
   const bytes = readIfThere(fileOf(pendingDb));
-  if (!bytes) return undefined;
+  if (!bytes) return [];
   try {
-    return readSnapshotPayload(bytes, { vaultKey }) as SnapshotToInstall;
-  } catch (error) {
-    dropKeptSnapshot(pendingDb);
-    throw error;
+    // Earlier versions kept only the last one.
+    return [readSnapshotPayload(bytes, { vaultKey }) as SnapshotToInstall].flat();
+  } catch {
+    dropKeptSnapshots(pendingDb);
+    return [];
   }
 }
 
-export function dropKeptSnapshot(pendingDb: string): void {
+export function dropKeptSnapshots(pendingDb: string): void {
   rmSync(fileOf(pendingDb), { force: true });
 }
 

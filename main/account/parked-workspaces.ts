@@ -7,14 +7,16 @@ import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { parkPartition, PendingChangeStore } from "../sync/parking/pending-changes.ts";
 import type { AccountContext } from "./context.ts";
+import { keptVaultKeysOf } from "./kept-keys.ts";
 import {
-  dropKeptSnapshot,
+  dropKeptSnapshots,
   installWorkspaceSnapshot,
-  keepSnapshot,
-  keptSnapshot,
+  keepSnapshots,
+  keptSnapshots,
   type SnapshotToInstall,
 } from "./kept-snapshots.ts";
 import type { PartitionPlan, PartitionPlans } from "./partition-plan.ts";
+import { isVaultKey } from "./vault.ts";
 
 interface AccountParts extends AccountContext {
   readonly plans: PartitionPlans;
@@ -95,10 +97,12 @@ export class ParkedWorkspaces {
   }
 
   async #installKept(engine: SyncEngine, pendingDb: string): Promise<void> {
-    const copy = keptSnapshot(pendingDb, this.#vaultKey());
-    if (!copy) return;
-    await this.#account.whileCopying(() => installWorkspaceSnapshot(engine, copy));
-    dropKeptSnapshot(pendingDb);
+    const copies = keptSnapshots(pendingDb, this.#vaultKey());
+    if (copies.length === 0) return;
+    await this.#account.whileCopying(async () => {
+      for (const copy of copies) await installWorkspaceSnapshot(engine, copy);
+    });
+    dropKeptSnapshots(pendingDb);
   }
 
   /** Keeps a copy for a workspace until it opens. False if the workspace isn't waiting for that. */
@@ -106,7 +110,9 @@ export class ParkedWorkspaces {
     const target = this.buffered().find((partition) => partition.workspaceId === workspaceId);
     if (!target) return false;
     const path = target.pendingDb();
-    keepSnapshot(path, copy, this.#vaultKey());
+    // The server chooses which copy comes last, and that could be an old one.
+    const copies = [...keptSnapshots(path, this.#vaultKey()), copy];
+    keepSnapshots(path, copies, this.#vaultKey());
     if (copy.isFromThisPartition === false) return true;
     // The server may drop more changes before the unlock, so reading continues from the copy.
     const store = this.#open(workspaceId, path, this.#account.plans.of(workspaceId));
@@ -114,14 +120,26 @@ export class ParkedWorkspaces {
     return true;
   }
 
-  /** Call this when the account has got another key. */
-  changeKey(before: Uint8Array, locked: BufferedPartition[]): void {
+  /** Call this before the account gets another key, and the returned function after that. */
+  async beforeNewKey(): Promise<() => void> {
+    const { home } = this.#account.requireSession();
+    const { keys } = await keptVaultKeysOf(this.#account.options.credentials, home);
+    const before = keys.find(isVaultKey);
+    // The host names them only while they are open.
+    const locked = this.buffered();
+    return () => {
+      const isOther = before !== this.#account.requireSession().vaultKeyHex;
+      if (before && isOther) this.#changeKey(fromHex(before), locked);
+    };
+  }
+
+  #changeKey(before: Uint8Array, locked: BufferedPartition[]): void {
     for (const { workspaceId, pendingDb } of locked) {
       try {
         const path = pendingDb();
         this.#open(workspaceId, path).changeKey(before, this.#vaultKey());
-        const copy = keptSnapshot(path, before);
-        if (copy) keepSnapshot(path, { ...copy, isFile: true }, this.#vaultKey());
+        const copies = keptSnapshots(path, before).map((copy) => ({ ...copy, isFile: true }));
+        if (copies.length) keepSnapshots(path, copies, this.#vaultKey());
       } catch (error) {
         this.#account.onError(`pending:${workspaceId}`, error);
       } finally {

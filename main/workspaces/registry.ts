@@ -7,7 +7,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } fro
 import { basename, dirname, join } from "node:path";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
-import { dropKeptSnapshot } from "../account/kept-snapshots.ts";
+import { dropKeptSnapshots } from "../account/kept-snapshots.ts";
 import { newEnd } from "../sharing/guest-list.ts";
 import type {
   KdfParams,
@@ -203,7 +203,7 @@ export class WorkspaceManager {
   setFilesAside(id: string): void {
     setAside(this.dirFor(id));
     deleteDatabase(this.#pendingFile(id));
-    dropKeptSnapshot(this.#pendingFile(id));
+    dropKeptSnapshots(this.#pendingFile(id));
     this.#change(id, (meta) => (meta.pendingSetup = true));
   }
 
@@ -254,7 +254,7 @@ export class WorkspaceManager {
   deleteFiles(id: string): void {
     rmSync(this.dirFor(id), { recursive: true, force: true });
     deleteDatabase(this.#pendingFile(id));
-    dropKeptSnapshot(this.#pendingFile(id));
+    dropKeptSnapshots(this.#pendingFile(id));
     const { deleted, ...registry } = this.#read();
     const others = deleted?.filter((other) => other !== id);
     if (others?.length === deleted?.length) return;
@@ -317,8 +317,6 @@ export class WorkspaceManager {
   }
 
   #leaveAccount(accountId: string): void {
-    // Changes that wait for a locked workspace belong to the old account's log.
-    rmSync(join(this.#root, PENDING_FOLDER), { recursive: true, force: true });
     const registry = this.#read();
     registry.earlierAccounts = [...new Set([...(registry.earlierAccounts ?? []), accountId])];
     for (const meta of registry.workspaces) {

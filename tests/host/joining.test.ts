@@ -763,21 +763,34 @@ test("a device that lost its place in a shortened log has its notes in a backup,
   expect(await laptop.titles()).toEqual(["Plan"]);
 });
 
-test("a copy for a workspace with a password waits until it is unlocked", async () => {
+test("copies for a workspace with a password wait until it is unlocked, also under a new key", async () => {
   const laptop = await laptopWithData();
   await laptop.page.workspaceCreate({ name: "Diary", password: "one" });
   await laptop.page.docsCreate({ type: "note", title: "Secret" });
   const { activeId: diary } = await laptop.page.workspaceState();
-  const path = await backupOf(laptop, "open sesame");
+  const older = await backupOf(laptop, "open sesame");
+  await laptop.page.docsCreate({ type: "note", title: "A newer secret" });
+  const newer = await backupOf(laptop, "open sesame");
+  const { email } = await laptop.page.accountStatus();
   await laptop.quit();
 
-  const desk = await home.device("desk", { withKey: false });
-  await desk.page.syncImportBackup(path, "open sesame");
+  const signIn = () => desk.page.accountSignInWithGoogle({ deviceName: "desk", email: email! });
+  const environment = { ASSISTANT_ASKS_ADDRESS: "1" };
+  const desk = await home.device("desk", { environment, signedIn: false });
+  await signIn();
+  await desk.page.syncImportBackup(newer, "open sesame");
+  await desk.page.workspaceSwitch("default");
+  await desk.page.syncImportBackup(older, "open sesame");
   await desk.quit();
   await desk.start();
+  const { transport } = await server.signIn(email!);
+  await transport.deleteAccount();
+  await desk.page.accountSignOut({ force: true });
+  await signIn();
+  await desk.page.accountSetupVault();
   expect(await desk.page.workspaceSwitch(diary!)).toMatchObject({ status: "needs-password" });
   await desk.page.workspaceUnlock({ id: diary!, password: "one" });
-  await eventually(async () => expect(await desk.titles()).toEqual(["Secret"]));
+  await eventually(async () => expect(await desk.titles()).toEqual(["A newer secret", "Secret"]));
   expect(readdirSync(join(desk.profile, "accounts"), { recursive: true }).join()).not.toContain(
     ".copy",
   );

@@ -76,8 +76,9 @@ export class PendingChangeStore implements ParkedChanges {
   continueFrom({ cursor, ownUntil, head }: ReadPosition): void {
     if (cursor === 0) {
       // The engine has merged nothing yet, or has lost its database. So reading starts from the
-      // beginning and includes this device's own changes.
-      this.#db.exec("DELETE FROM pending_meta");
+      // beginning and includes this device's own changes. The server could give others this time, so
+      // what is here gets numbers that no other record has.
+      this.beginAnew({ floor: 0 });
       return;
     }
     this.#db.transaction(() => {
