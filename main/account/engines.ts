@@ -8,7 +8,7 @@ import { fromHex } from "../crypto/encodings.ts";
 import { shareNextRun } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import type { BackgroundPartition, ClosableStore } from "../sharing/workspace-partitions.ts";
-import { GuestList } from "../sharing/guest-list.ts";
+import { GuestList, hadOthers } from "../sharing/guest-list.ts";
 import { WorkspaceRegistryStore } from "../sharing/workspace-registry-store.ts";
 import { deleteDatabase, isDamage, type SqlDriver } from "../store/sqlite.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -303,7 +303,10 @@ export class PartitionEngines {
       },
       errorPrefix,
       (engine) => {
-        if (fingerprint.startsWith("private")) this.#forgetCalendars(engine, store, errorPrefix);
+        // The server could name another id for this account, and nobody else was ever in there.
+        const mayHaveOthers = hadOthers(registry?.get(workspaceId) ?? {});
+        if (fingerprint.startsWith("private") && mayHaveOthers)
+          this.#forgetCalendars(engine, store, errorPrefix);
       },
     );
   }
