@@ -358,11 +358,8 @@ const isFromWeb = ({ call, result }: AnsweredCall) =>
 /** Whether the result may contain orders. That doesn't make it public. */
 function isWrittenByStrangers(answered: AnsweredCall): boolean {
   const { name } = answered.call.function;
-  // Anybody can send an invite to a workspace with any name, and the account server names its models.
-  const isFromServer = name.startsWith("workspace_")
-    ? answered.result.includes("invite")
-    : name.startsWith("settings_");
-  return OUTSIDE_TOOL.test(name) || isFromServer || isFromWeb(answered);
+  // Others choose the names of their workspaces. The account server says who is in them, and names its models.
+  return OUTSIDE_TOOL.test(name) || /^(settings|workspace)_/.test(name) || isFromWeb(answered);
 }
 
 /** The address or the words that a call gives to the web. */
