@@ -7,6 +7,8 @@ import type { AccountContext } from "./context.ts";
 const NOTICED_MS = 5_000;
 /** An answer that took longer doesn't tell the time well enough. */
 const LONGEST_ANSWER_MS = 4_000;
+/** A clock without a battery begins in 1970. With far more, the times of alarms would be no dates. */
+const MOST_AHEAD_MS = 100 * 365 * 24 * 60 * 60_000;
 
 export class AccountClock {
   readonly #account: AccountContext;
@@ -31,6 +33,7 @@ export class AccountClock {
     if (!session || Number.isNaN(serverMs) || tookMs < 0 || tookMs > LONGEST_ANSWER_MS) return;
 
     const measuredMs = ownMs - serverMs;
+    if (Math.abs(measuredMs) > MOST_AHEAD_MS) return;
     const isRight = Math.abs(measuredMs) < NOTICED_MS;
     if (isRight ? this.aheadMs === 0 : Math.abs(measuredMs - this.aheadMs) < NOTICED_MS) return;
     if (isRight) delete session.clockAheadMs;

@@ -36,6 +36,8 @@ export async function documentsChangedSince(
       if (!key) return undefined;
       try {
         const record = openRecord(key, data, own);
+        // The server could put another workspace's record in the place of a new one.
+        if (keyEpoch === undefined && record.log !== logName) return undefined;
         if (record.kind === "change" && !isMerged(record.change)) documents.add(record.docId);
       } catch {
         return undefined;
