@@ -14,8 +14,8 @@ import { wordsOf } from "../tools/closest-titles.ts";
 
 export interface KnownTexts {
   hasReadStrangers: boolean;
-  /** The model has read a text of the user's since they wrote. */
-  hasJustReadNotes: boolean;
+  /** The model has read a note that it could still be asked to tell. */
+  hasNotesInMind: boolean;
   /** What the model was told by its tools, memories and the user's notes, and the user's codes. */
   told: string[];
   /** The words of the user and of web pages, but not the model's: it may have repeated a note. */
@@ -71,8 +71,8 @@ const MAX_OWN_WORDS = 3;
 const MAX_OWN_LETTERS = 36;
 
 /** Whether the text has so much of the model's own that it could be what a note says. */
-function mayRetellNote(text: string, { hasJustReadNotes, told, publicTexts }: KnownTexts): boolean {
-  if (!hasJustReadNotes) return false;
+function mayRetellNote(text: string, { hasNotesInMind, told, publicTexts }: KnownTexts): boolean {
+  if (!hasNotesInMind) return false;
   const known = [...told, ...publicTexts];
   const ownWords = longWordsIn([text]).difference(longWordsIn(known));
   // Short words have letters, too: a note could be cut into them.

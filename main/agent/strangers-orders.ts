@@ -313,9 +313,12 @@ function chatIn({ messages, config, isReceived }: ChatSoFar): Chat {
       (isFromStrangers && users.length === 1) ||
       strangers.some(({ reply }) => reply > lastOrder) ||
       messages.slice(lastOrder).some(isShared),
-    hasJustReadNotes: answered.some(
+    // A text of strangers can also ask for what the model has read for an earlier message.
+    hasNotesInMind: answered.some(
       ({ reply, result }) =>
-        reply > lastOrder && SHOWN_TEXT.test(result) && result.search(SHOWN_IDS) >= 0,
+        (hasReadStrangers || reply > lastOrder) &&
+        SHOWN_TEXT.test(result) &&
+        result.search(SHOWN_IDS) >= 0,
     ),
     told: [
       // Users look up what their open note is about. Nobody else can have ordered that yet.

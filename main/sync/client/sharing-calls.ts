@@ -143,7 +143,10 @@ export abstract class SharingCalls extends SignedInCalls {
 
   async listOutgoingInvites(): Promise<OutgoingInvite[]> {
     const invites = await this.list<OutgoingInvite>("/v1/invites/outgoing", "invites");
-    return invites.filter(({ targetEmail }) => addressOf(targetEmail));
+    // The assistant reads the date of an invite, which could be an order otherwise.
+    return invites.filter(
+      ({ targetEmail, createdAt }) => addressOf(targetEmail) && readMs(createdAt) !== undefined,
+    );
   }
 
   /** Only this workspace will contain the shared documents. */
