@@ -36,13 +36,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   const isSendingKey = stage === "approving" && ours?.phase !== "serving";
   const close = isSendingKey ? invite.cancel : onClose;
   if (stage === "confirm") {
-    return (
-      <CodeDialog
-        hint="It shows none? Press “Cancel”: somebody else may have opened your link."
-        onTyped={(code) => void invite.approve(code)}
-        onCancel={invite.deny}
-      />
-    );
+    return <CodeDialog onTyped={(code) => void invite.approve(code)} onCancel={invite.deny} />;
   }
   const foot = isSendingKey ? (
     // A second click on "Send the key" would cancel it.

@@ -1,7 +1,7 @@
 // When one computer of the user gives another one the account's key, the new one shows a code, and the
 // user types it on the first one.
 
-import { useState, type ReactNode } from "react";
+import { useState } from "react";
 import { CancelOrSubmit } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { TextField } from "../../parts/Field.tsx";
@@ -22,16 +22,16 @@ export function ConfirmationCode({ code }: { code: string }) {
 }
 
 interface CodeDialogProps {
-  hint?: ReactNode;
   onTyped: (code: string) => void;
   onCancel: () => void;
 }
 
 /**
  * The code stands on the new computer only. So nobody can type it without looking there, and a key or a
- * click that was meant for something else can't hand out the account's key.
+ * click that was meant for something else can't hand out the account's key. The server could let the new
+ * computer open with a key of its own, and put another code there into the name of an invite, for example.
  */
-export function CodeDialog({ hint, onTyped, onCancel }: CodeDialogProps) {
+export function CodeDialog({ onTyped, onCancel }: CodeDialogProps) {
   const [code, setCode] = useState("");
   return (
     <Dialog
@@ -53,7 +53,10 @@ export function CodeDialog({ hint, onTyped, onCancel }: CodeDialogProps) {
         autoComplete="off"
         onChange={({ target }) => setCode(target.value.normalize("NFKC").replace(/\D/g, ""))}
       />
-      {hint && <p className="field-hint">{hint}</p>}
+      <p className="field-hint">
+        Below the code, it says “Send it to nobody”. If it shows no such code, press “Cancel”:
+        somebody else may be asking for your key.
+      </p>
     </Dialog>
   );
 }
