@@ -9,19 +9,17 @@ import type { InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
 
 export interface SnapshotToInstall extends InstallOptions {
   body: SnapshotPayload;
-  /** The copy comes from a file, so the log may not contain its documents under the present key. */
-  isFile?: boolean;
 }
 
 export async function installWorkspaceSnapshot(
   engine: SyncEngine,
-  { body, isFile = false, ...options }: SnapshotToInstall,
+  { body, ...options }: SnapshotToInstall,
 ): Promise<{ docs: number; upToSeq: number }> {
   // Other devices get the content of a file from here. The mark is set before the first write and
   // again after the last one, because a sync in between may have removed it.
-  if (isFile) engine.requestReemit(0);
+  if (options.isFile) engine.requestReemit(0);
   const installed = await engine.applySnapshotPayload(body, options);
-  if (isFile) engine.requestReemit(engine.status().changeCursor);
+  if (options.isFile) engine.requestReemit(engine.status().changeCursor);
   return installed;
 }
 

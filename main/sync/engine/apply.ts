@@ -135,8 +135,12 @@ export async function ingestChanges(
     }
     await giveTurn();
   }
-  const news = past.entries().filter(([id]) => engine.database.noteNeverShared(id));
+  const news = [...past].filter(([id]) => engine.database.noteNeverShared(id));
   await applyRemote(engine, news, [PARTITION]);
+  // All of these were deleted. If the server leaves out the record that says so, members must not get them.
+  for (const [id] of news) engine.store.delete(id);
+  // Members can write in these, whatever the account's own records say.
+  if (engine.isShared) for (const id of shared) engine.ownDocuments.delete(id);
   const gone = [...shared].filter((id) => beginAsShared(engine, id, documents.get(id)));
   takeOut?.(documents);
   await applyRemote(engine, documents, [PARTITION]);

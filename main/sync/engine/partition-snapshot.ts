@@ -75,7 +75,7 @@ function* uncapturedStates(engine: EngineContext): Generator<{ docId: string; st
 export async function applySnapshotPayload(
   engine: EngineContext,
   input: unknown,
-  { keepGap = false, isFromThisPartition = true }: InstallOptions = {},
+  { keepGap = false, isFromThisPartition = true, isFile = false }: InstallOptions = {},
 ): Promise<SnapshotInstall> {
   const payload = input as SnapshotPayload | null;
   const isWhole =
@@ -107,9 +107,14 @@ export async function applySnapshotPayload(
     type Copied = SnapshotPayload["docs"][number];
     const isKnown = ({ wasNeverShared }: Copied) => isOfThisLog && !wasNeverShared;
     for (const doc of payload.docs) if (isKnown(doc)) beginAsShared(engine, doc.docId);
+    // A copy of an earlier log may be an old one, with words that were deleted before the sharing.
+    const isOld = !isFile && isFromThisPartition && !isOfThisLog;
+    const isHere = ({ docId }: Copied) => database.storedState(docId) !== undefined;
     // What comes from elsewhere, for example from a backup, is new to the members.
     const isWanted = (doc: Copied) =>
-      isKnown(doc) || database.noteNeverShared(doc.docId) || !doc.wasNeverShared;
+      isKnown(doc) ||
+      database.noteNeverShared(doc.docId) ||
+      !(doc.wasNeverShared || (isOld && isHere(doc)));
     database.transaction(() => (payload.docs = payload.docs.filter(isWanted)));
   }
   await applyRemote(engine, unpacked(engine, payload), undefined, payload.isReadable);

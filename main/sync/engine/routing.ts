@@ -93,9 +93,11 @@ export function sendToOtherLogs(engine: EngineContext, docId: string, arrival: A
 
   const { saved, before, isChanged, sources } = arrival;
   const known = sharesSentTo(engine, docId);
-  // A guest could delete a document and move it to other people in one change.
+  // A guest could delete a document and move it to other people in one change. And the server could repeat old
+  // records of a document that was deleted while nobody shared it.
+  const isNew = before.length === 0;
   const mayGo = (id: string) =>
-    !engine.database.isDeleted(docId) || known.includes(id) || sources.includes(id);
+    !engine.database.isDeleted(docId) || known.includes(id) || (isNew && sources.includes(id));
   const collections = belongsTo.filter((row) => mayGo(row.collection_id));
   const ids = collections.map((row) => row.collection_id);
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PARTITION)) {

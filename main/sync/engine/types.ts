@@ -221,4 +221,6 @@ export interface InstallOptions {
   keepGap?: boolean;
   /** False if the copy may be of another workspace. Then its position means nothing. */
   isFromThisPartition?: boolean;
+  /** The copy comes from a file, so the log may not contain its documents under the present key. */
+  isFile?: boolean;
 }
