@@ -111,6 +111,7 @@ export class Account extends AccountContext {
     return new SyncTransport({
       baseUrl: this.serverUrl(),
       tokens: session.tokens,
+      ownEmail: session.email,
       // The server only accepts the last two pairs, so tokens that weren't saved are saved first.
       beforeRefresh: () => this.persistSession(),
       onAnswer: (date, sentMs) => this.clock.compare(date, sentMs),

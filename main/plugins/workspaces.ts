@@ -426,7 +426,7 @@ export function workspacePlugin(
         }
         await confirm(call, {
           title: `Join “${invite.name}” of ${invite.fromEmail || "somebody"}?`,
-          text: "Everybody in this workspace sees and edits what you write there.",
+          text: "This workspace belongs to somebody else. Everybody in it sees and edits what you write there.",
           action: "Join",
         });
         const id = await changing(() => service.accept(invite.id));

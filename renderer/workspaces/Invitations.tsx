@@ -106,7 +106,10 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
             </>
           }
         >
-          <p>Everybody in this workspace sees and edits what you write there.</p>
+          <p>
+            This workspace belongs to somebody else. Everybody in it sees and edits what you write
+            there.
+          </p>
           {/* Former members may have written in their copy since. */}
           {copyId !== undefined && (
             <p>

@@ -2,7 +2,7 @@
 // hex, all other bytes as base64.
 
 import { recordOf } from "../../../shared/json.ts";
-import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
+import { normalizeEmail, type BlockedSender, type SenderReport } from "../../../shared/sharing.ts";
 import { addressOf } from "../../../shared/text.ts";
 import { readMs } from "../../../shared/time.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
@@ -134,11 +134,16 @@ export abstract class SharingCalls extends SignedInCalls {
       return isSafeId(id) && [createdAt, expiresAt].every((time) => readMs(time) !== undefined);
     });
     // Only these members go on to the window, which any others could hold up.
-    return invites.map(({ id, createdAt, expiresAt, fromAccount, fromEmail: named, payload }) => {
-      const said = this.#invites.get(id) ?? { fromAccount, fromEmail: addressOf(named), payload };
-      this.#invites.set(id, said);
-      return { id, createdAt, expiresAt, ...said };
-    });
+    const known = invites.map(
+      ({ id, createdAt, expiresAt, fromAccount, fromEmail: named, payload }) => {
+        const said = this.#invites.get(id) ?? { fromAccount, fromEmail: addressOf(named), payload };
+        this.#invites.set(id, said);
+        return { id, createdAt, expiresAt, ...said };
+      },
+    );
+    // Nobody invites themselves, but the server could pass off a stranger's notes as the user's own.
+    const own = normalizeEmail(this.ownEmail ?? "");
+    return known.filter(({ fromEmail }) => !own || normalizeEmail(fromEmail ?? "") !== own);
   }
 
   async listOutgoingInvites(): Promise<OutgoingInvite[]> {

@@ -21,6 +21,7 @@ import {
 export interface SessionOptions {
   baseUrl: string;
   tokens: SessionTokens;
+  ownEmail?: string | null;
   timeoutMs?: number;
   /** Called before a refresh token is used, to save the session. */
   beforeRefresh?: () => Promise<void>;
@@ -34,6 +35,7 @@ export interface SessionOptions {
 
 export abstract class SignedInCalls {
   readonly refresh = singleFlight(() => this.exchangeRefreshToken());
+  protected readonly ownEmail: string | null | undefined;
   readonly #options: SessionOptions;
   readonly #ending = new AbortController();
   #tokens: SessionTokens;
@@ -41,6 +43,7 @@ export abstract class SignedInCalls {
   constructor(options: SessionOptions) {
     this.#options = options;
     this.#tokens = options.tokens;
+    this.ownEmail = options.ownEmail;
   }
 
   currentTokens(): SessionTokens {

@@ -168,7 +168,7 @@ function InviteRow(props: InviteRowProps) {
           isHarmless
           agrees
           title={`Accept what ${sender} shares?`}
-          text="It appears among your own notes, lists and to-dos. Everybody who has it reads what you write in it."
+          text="It belongs to somebody else, and appears among your own notes, lists and to-dos. Everybody who has it reads what you write in it."
           action="Accept"
           onConfirm={() => void accept()}
           onClose={() => setAsking(null)}
