@@ -207,9 +207,9 @@ export async function areOwnNotes(
   writer: string,
 ): Promise<boolean> {
   const question = {
-    title: "Are the notes on this computer yours?",
-    text: `They were written by ${writer}. If they are yours, they come into the account ${email ? `of ${email}` : "that you are signing in to"}, and whoever uses that can read them. If you press “Cancel”, they stay apart.`,
-    action: "Yes, they are mine",
+    title: `Bring the notes on this computer into the account ${email ? `of ${email}` : "that you are signing in to"}?`,
+    text: `They were written by ${writer}. Whoever uses that account can then read them. If they aren’t yours, or if others use it, too, press “Cancel”: they then stay apart.`,
+    action: "Bring them in",
   };
   return (await confirm?.(question)) !== false;
 }

@@ -78,7 +78,7 @@ export async function askBeforeTakingKey(account: AccountContext, sender?: strin
   if (!isOtherAddress(sender, here)) return;
   await ask(account, {
     title: `Take the key of ${sender}?`,
-    text: `This computer is signed in as ${here}. Whoever signs in here with that address could then read everything in the account of ${sender}. Press “Cancel” unless both addresses are yours.`,
+    text: `This computer is signed in as ${here}. Whoever uses one of these two addresses can then read what is in both accounts. Press “Cancel” unless both are yours alone.`,
     action: "Take the key",
   });
 }

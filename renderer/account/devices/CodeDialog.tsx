@@ -29,7 +29,7 @@ interface CodeDialogProps {
 /**
  * The code stands on the new computer only. So nobody can type it without looking there, and a key or a
  * click that was meant for something else can't hand out the account's key. The server could let the new
- * computer open with a key of its own, and put another code there into the name of an invite, for example.
+ * computer open without a code, and put one there into the name of an invite, with any words around it.
  */
 export function CodeDialog({ onTyped, onCancel }: CodeDialogProps) {
   const [code, setCode] = useState("");
@@ -54,8 +54,8 @@ export function CodeDialog({ onTyped, onCancel }: CodeDialogProps) {
         onChange={({ target }) => setCode(target.value.normalize("NFKC").replace(/\D/g, ""))}
       />
       <p className="field-hint">
-        Below the code, it says “Send it to nobody”. If it shows no such code, press “Cancel”:
-        somebody else may be asking for your key.
+        It stands alone there. If it shows no code, or one with notes, names or invites around it,
+        press “Cancel”: somebody else may be asking for your key.
       </p>
     </Dialog>
   );
