@@ -152,7 +152,8 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     logins,
     modelAccess: defaultModelAccess,
     askUser: confirmGrant,
-    isReceived: isFromOthers,
+    // Guests also write in what the user shares with them, and members in all of a shared workspace.
+    isReceived: (id) => isFromOthers(id) || sharingOf(account)?.isWithOthers(id) === true,
   });
   const installId = await account.installId();
   const mcpHost = new McpHost({
