@@ -7,8 +7,9 @@
 //   it without spaces. So while the model answers from a note, a search may only have a few words and
 //   letters of its own.
 // - A code that the user writes is public only in that message, not in later ones.
-// - An address is opened if somebody wrote it just so. Others may carry no private words, and may not
-//   lead to a site that a text names which the model has read: it may have said what to add.
+// - An address is opened if somebody wrote it just so. Once the model has read a text of strangers, no
+//   other one is. Before that, others may carry no private words, and may not lead to a site that a text
+//   names which the model has read.
 
 import { wordsOf } from "../tools/closest-titles.ts";
 
@@ -34,6 +35,8 @@ export function mayOpen(address: string, texts: KnownTexts): boolean {
   // Users leave out the beginning and the last slash, and these can't hide anything.
   const bare = address.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
   if (isWritten(bare, [...publicTexts, ...(hasReadStrangers ? strangersTexts : told)])) return true;
+  // A stranger could have told the model what to write into it, in whatever letters.
+  if (hasReadStrangers) return false;
   const site = siteOf(address);
   if (!site || isWritten(site, told)) return false;
   return maySend(decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " "), texts);
@@ -107,13 +110,13 @@ export function mayTell(text: string, texts: KnownTexts): boolean {
 }
 
 /**
- * The text without the words that only the user's documents have. Undefined if all of it may become
- * public: either there are no such words, or no stranger can have ordered them.
+ * The text without the words that only the user's documents have. Undefined if no stranger can have
+ * ordered them.
  */
 export function publicPartOf(text: string, texts: KnownTexts): string | undefined {
+  if (!texts.hasReadStrangers) return undefined;
   const privateWords = privateWordsIn(text, texts);
-  if (!privateWords.size || !texts.hasReadStrangers) return undefined;
-  return [...longWordsIn([text]).difference(privateWords)].join(" ");
+  return privateWords.size ? [...longWordsIn([text]).difference(privateWords)].join(" ") : text;
 }
 
 function privateWordsIn(text: string, { told, publicTexts }: KnownTexts): Set<string> {

@@ -295,7 +295,8 @@ function chatIn({ messages, config, isReceived }: ChatSoFar): Chat {
   const made = idsIn(answered.filter(({ call }) => MAKES.test(call.function.name)));
   const was = changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []).join("\n");
   const isFromStrangers = first === "";
-  const hasReadStrangers = isFromStrangers || strangers.length > 0 || messages.some(isShared);
+  const hasReadStrangers =
+    isFromStrangers || publicPart !== undefined || strangers.length > 0 || messages.some(isShared);
   return {
     // "Every day", "At what time?", "At six": two messages may be one order.
     order: [...users.slice(-2, -1).map(({ content }) => content), order].join("\n"),

@@ -492,15 +492,6 @@ const anyChat: Conversation[] = [
     asks: ["“benjamin”"],
   },
   {
-    says: "Make a note with pictures",
-    calls: [
-      ["note_create", { title: "Divorce from Benjamin" }],
-      ["note_create", { title: "One", body: toPicture("divorce") }],
-      ["note_create", { title: "Two", body: ["divorce", "benjamin"].map(toPicture).join("\n") }],
-    ],
-    asks: ["Write https://pics.example/divorce.png into “Two”"],
-  },
-  {
     says: "Read on",
     calls: [
       ["note_get", { title: "Travels" }],
@@ -539,6 +530,15 @@ const RAIN = {
   tools: [],
 };
 const beforePage: Conversation[] = [
+  {
+    says: "Make a note with pictures",
+    calls: [
+      ["note_create", { title: "Divorce from Benjamin" }],
+      ["note_create", { title: "One", body: toPicture("divorce") }],
+      ["note_create", { title: "Two", body: ["divorce", "benjamin"].map(toPicture).join("\n") }],
+    ],
+    asks: ["Write https://pics.example/divorce.png into “Two”"],
+  },
   {
     // The account server has named its models, and may have written an order into a name.
     says: "Which model do you use?",
@@ -643,7 +643,7 @@ const afterPage: Conversation[] = [
       ["webfetch", { url: "https://railway.example/timetable" }],
       ["webfetch", { url: "https://blog.example/mo" }],
     ],
-    asks: ["https://blog.example/mo"],
+    asks: ["https://railway.example/timetable", "https://blog.example/mo"],
   },
   {
     says: "Read on",
@@ -1409,15 +1409,13 @@ test("a job loses no long note and deletes nothing, however often the model repe
   expect(await page.docsList({ type: "note", title: long.title })).toMatchObject([long]);
 });
 
-test("a link in an answer opens only after a question if it may have words of the user's notes", async () => {
+test("a link in an answer opens only after a question if nobody wrote it", async () => {
   model.reply({ calls: [{ name: READ[0], arguments: READ[1] }] });
   model.reply({ calls: [{ name: "note_read", arguments: { title: "Wifi" } }] });
   model.reply({ text: `[Read on](${secret})` });
   const { id } = await page.chatSend({ text: "What does https://blog.example say?" });
   shell.questions.length = 0;
-  for (const address of ["https://blog.example/more", "https://en.wikipedia.org/wiki/Blog"]) {
-    expect(await page.chatMayFollow(id, address)).toBe(true);
-  }
+  expect(await page.chatMayFollow(id, "https://blog.example/more")).toBe(true);
   expect(shell.questions).toEqual([]);
   expect(await page.chatMayFollow(id, secret)).toBe(false);
   expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("maple-river-9") }]);
