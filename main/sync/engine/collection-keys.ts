@@ -279,6 +279,8 @@ export function decodeRecord(data: Uint8Array): CollectionRecord {
     typeof docId === "string" &&
     docId !== "" &&
     Number.isSafeInteger(gen) &&
+    // 0 would say that a document which was taken out is still there.
+    gen! > 0 &&
     typeof payload === "string";
   if (!isWhole) throw new Error("not a collection record");
   return { v: 1, kind, docId, gen: gen!, payload };
