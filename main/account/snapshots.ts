@@ -193,9 +193,9 @@ export class Snapshots {
       (!content.vaultKey || content.vaultKey !== (vaultKeyHex ?? content.vaultKey));
     const isOfOther = writtenBy !== accountId || isOfOtherKey;
     if (!isReadable && !isOfOther) return content;
-    // Under another key, the same id means another workspace.
+    // Under another key, the same id means another workspace. The server could name another account.
     const isOfOtherList =
-      isOfOther || !vaultKeyHex || content.keyName !== publishedKeyOf(vaultKeyHex);
+      isOfOtherKey || !vaultKeyHex || content.keyName !== publishedKeyOf(vaultKeyHex);
     // Anybody may have written a readable file. So it only brings documents that the user sees, and
     // never keys, people, or programs that run. Keys and people of another account mean nothing here.
     for (const body of bodiesOf(content)) {

@@ -426,7 +426,7 @@ export function workspacePlugin(
         }
         await confirm(call, {
           title: `Join “${invite.name}” of ${invite.fromEmail || "somebody"}?`,
-          text: "This workspace belongs to somebody else. Everybody in it sees and edits what you write there.",
+          text: "It belongs to somebody else. Everybody in this workspace sees and edits what you write there.",
           action: "Join",
         });
         const id = await changing(() => service.accept(invite.id));

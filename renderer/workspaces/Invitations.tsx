@@ -107,7 +107,7 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
           }
         >
           <p>
-            This workspace belongs to somebody else. Everybody in it sees and edits what you write
+            It belongs to somebody else. Everybody in this workspace sees and edits what you write
             there.
           </p>
           {/* Former members may have written in their copy since. */}
