@@ -5,7 +5,7 @@ import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type { AccountContext } from "./context.ts";
-import { EARLIER_KEY, hasNewerKey, keptVaultKeysOf } from "./kept-keys.ts";
+import { EARLIER_KEY, hasNewerKey } from "./kept-keys.ts";
 import {
   backfillSharingKey,
   hasVaultElsewhere,
@@ -31,20 +31,9 @@ const USE_THIS_KEY: ActionRequest = {
   isLoss: true,
 };
 
-/** Only the server says that the account was deleted, and it could say so of any. */
-const NEW_KEY: ActionRequest = {
-  title: "Was your account deleted?",
-  text: "The account server says that your account is new, but this computer has your notes and their key. If you haven’t deleted the account, press “Cancel”, and try again later. If you go on, this computer gets a new key, and your others no longer get what you write here.",
-  action: "Make a new key",
-};
-
 /** Asks even if nothing is shared, because the data in the account's logs would be lost. */
 export async function askBeforeFreshStart(account: AccountContext): Promise<void> {
-  if (!(await hasVaultElsewhere(account))) {
-    const { credentials } = account.options;
-    const { keys } = await keptVaultKeysOf(credentials, account.requireSession().home);
-    return keys.length > 0 ? ask(account, NEW_KEY) : undefined;
-  }
+  if (!(await hasVaultElsewhere(account))) return;
   const remains = account.isKeyClosed
     ? "you keep only what is on this computer"
     : "your account begins empty here";

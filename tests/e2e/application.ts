@@ -200,8 +200,10 @@ export async function lookAt(
     async signIn(email) {
       const who = { deviceName: "Test desk", ...(email && { email }) };
       await page.evaluate((who) => assistant.accountSignInWithGoogle(who), who);
-      // The page creates the key by itself.
+      // A computer that has kept its key doesn't ask.
+      const begin = page.getByRole("button", { name: "Yes, begin here" });
       await waitFor(async () => {
+        if (await begin.isVisible()) await begin.click();
         const { vaultReady } = await page.evaluate(() => assistant.accountStatus());
         const { activeId } = await page.evaluate(() => assistant.workspaceState());
         return (vaultReady && activeId) || undefined;

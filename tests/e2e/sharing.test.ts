@@ -196,7 +196,7 @@ test("a guest whose account was erased keeps the folder, and joins it again with
   await write(ada, "3 eggs");
   await button(ben, "Sign in again").click();
   await button(ben, "Continue").waitFor();
-  await Promise.all([ben.signIn("ben@home.example"), button(ben, "Make a new key").click()]);
+  await ben.signIn("ben@home.example");
   await button(ben, "Notes").click();
   await ben.page.getByRole("treeitem", { name: /Recipes/ }).waitFor();
   await ben.page.getByLabel("Shared folder").waitFor({ state: "detached" });

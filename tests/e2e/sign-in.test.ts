@@ -13,6 +13,9 @@ test("sign in, stay signed in, sign out, and find everything again", async () =>
   await app.page.getByText("Family life, on autopilot.").waitFor();
   await app.screenshot("sign-in");
   await continueAs(app.page, "ada@home.example");
+  await app.page.getByText("Is this your only computer with Velmora?").waitFor();
+  await app.screenshot("only-computer");
+  await app.page.getByRole("button", { name: "Yes, begin here" }).click();
   await app.page.getByText("Recent notes").waitFor();
   await app.page.evaluate(() =>
     assistant.notesCreate({ type: "note", title: "Packing list", body: "" }, null),

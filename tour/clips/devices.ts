@@ -16,7 +16,8 @@ function miniEvents(key: string, editable: boolean): string {
 const line = (key: string, x: number, y: number, length: number, degrees: number) =>
   `<i class="dash" data-k="${key}" style="left:${x}px;top:${y}px;width:${length}px;transform:rotate(${degrees}deg);opacity:0"></i>`;
 
-const CODE = "935 947";
+/** No digits: on a new computer, people look for a code to type, and everybody knows what stands here. */
+const CODE = "••• •••";
 const GREETING = "Good morning";
 const TODAY = "Friday, October 30";
 const CARDS = cards({ Yoga: "6:30 PM" }, ["Renew passport", "Call Mom"]);

@@ -98,8 +98,12 @@ export class AccountClient {
   }
 }
 
+/** Any other token makes no header. The error would quote it, and the server could write a code there. */
+const TOKEN = /^[\w.~+/=-]+$/;
+
 export function isSessionTokens(body: Record<string, unknown>): boolean {
-  return hasTexts(body, "accessToken", "accessExpiresAt", "refreshToken", "refreshExpiresAt");
+  const names = ["accessToken", "accessExpiresAt", "refreshToken", "refreshExpiresAt"];
+  return hasTexts(body, ...names) && TOKEN.test(String(body.accessToken));
 }
 
 function isSignInResult(body: Record<string, unknown>): boolean {

@@ -18,6 +18,23 @@ export function VaultScreen({ gate }: VaultScreenProps) {
   const findKey = () => void gate.findKey();
   const signOut = () => void gate.signOut();
 
+  if (probe.state === "empty" && !busy) {
+    return (
+      <AuthScreen sign={<KeyMark />}>
+        <AuthTitle>Is this your only computer with Velmora?</AuthTitle>
+        <AuthText>If you have notes on another one, their key has to come from there.</AuthText>
+        <AuthButton title="Yes, begin here" onClick={() => void gate.startFresh()} />
+        <AuthButton
+          title="No, I have another one"
+          kind="secondary"
+          onClick={() => void gate.askForKey()}
+        />
+        <AuthError failure={failure} />
+        <SignOutButton gate={gate} />
+      </AuthScreen>
+    );
+  }
+
   if (probe.state === "probing" || probe.state === "empty") {
     return (
       <AuthScreen sign={<span className="spinner" />}>

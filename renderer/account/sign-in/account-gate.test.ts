@@ -51,6 +51,9 @@ test("a first sign-in ends in the application, with one new key", async () => {
   start();
   await reaches("sign-in");
   await gate.signIn();
+  await vi.waitFor(() => expect(state().probe.state).toBe("empty"), 60_000);
+  expect(made("accountSetupVault")).toEqual([]);
+  await gate.startFresh();
   await reaches("done");
   expect(made("accountSignInWithGoogle")[0]!.args).toEqual([{ deviceName: "Ada's laptop" }]);
   expect(made("accountSetupVault")).toHaveLength(1);
@@ -87,7 +90,7 @@ test("no answer is never read as a no: nothing is made until one comes", async (
   expect(made("accountSetupVault")).toEqual([]);
   ask.mockImplementation(() => false);
   await gate.findKey();
-  await reaches("done");
+  expect(state().probe.state).toBe("empty");
 });
 
 test("an answer about the account before does not make a key for the next", async () => {

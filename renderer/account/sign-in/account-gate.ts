@@ -1,6 +1,6 @@
 // Decides what the user sees before the application: the sign-in, or the search for the account's
-// key. A new key is created only if the server has just said that no other device has one, or if
-// the user starts afresh.
+// key. A new key is created only if the user says so: the server could hide that another computer has one.
+// This one would then show no code, and the server could show one of its own instead.
 
 import type { AccountStatus } from "../../../shared/account.ts";
 import { onBridgeEvent } from "../../lib/bridge.ts";
@@ -16,7 +16,7 @@ export type VaultProbe =
   | { state: "probing" }
   /** Another device has the key, so it has to be asked. */
   | { state: "has-data" }
-  /** No device has a key, so a new one is being created. */
+  /** The server knows no other device with a key, and the user is asked whether there is one. */
   | { state: "empty" }
   /** The host couldn't find out, so nothing was decided. */
   | { state: "unknown"; message: string };
@@ -144,8 +144,6 @@ export function createAccountGate(known: AccountStatus | null = null) {
       if (!isLatest()) return;
       if (isElsewhere) return await askForKey();
       set({ probe: { state: "empty" } });
-      await assistant.accountSetupVault();
-      await read();
     } catch (error) {
       if (isLatest()) set({ probe: { state: "unknown", message: signInFailure(error).message } });
     }
