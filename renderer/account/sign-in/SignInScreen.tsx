@@ -99,7 +99,8 @@ function AddressForm({ known, busy, onSubmit }: AddressFormProps) {
       <TextField
         label="Your own e-mail address"
         hint="Any address will do: nothing is sent to it."
-        autoFocus
+        // This screen can come while somebody is still typing in a note, and Enter would send that.
+        autoFocus={!known}
         type="email"
         required
         autoComplete="email"
