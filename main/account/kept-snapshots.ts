@@ -31,7 +31,7 @@ export function keepSnapshots(
   writeFileAtomic(fileOf(pendingDb), protectSnapshot(copies, { kind: "vault" }, vaultKey));
 }
 
-/** The caller deletes the copies after installing them. Those with an earlier key are deleted here. */
+/** The caller deletes the copies after installing them. Those with another key stay until a new copy comes. */
 export function keptSnapshots(pendingDb: string, vaultKey: Uint8Array): SnapshotToInstall[] {
   const bytes = readIfThere(fileOf(pendingDb));
   if (!bytes) return [];
@@ -39,7 +39,6 @@ export function keptSnapshots(pendingDb: string, vaultKey: Uint8Array): Snapshot
     // Earlier versions kept only the last one.
     return [readSnapshotPayload(bytes, { vaultKey }) as SnapshotToInstall].flat();
   } catch {
-    dropKeptSnapshots(pendingDb);
     return [];
   }
 }
