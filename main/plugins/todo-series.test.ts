@@ -282,6 +282,26 @@ test("a series deleted on one device stays so when another completes it before i
   for (const { store } of devices) expect(store.list({ type: "todo" })).toHaveLength(1);
 });
 
+test("no change from elsewhere makes a deleted to-do the next one of its series again", () => {
+  const [a, b] = [aDevice("a", "2024-01-08"), aDevice("b", "2024-01-08")];
+  a.store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
+  a.complete("s");
+  b.receive(a.send());
+  a.store.delete("s:2024-01-15");
+
+  // Repeated each day from the day before, the deleted one would be next.
+  const data: TodoData = {
+    ...FIRST,
+    due: "2024-01-14",
+    recur: { freq: "daily", anchor: "2024-01-08" },
+  };
+  b.store.update("s", { data });
+  a.receive(b.send());
+  b.store.update("s", { data: { ...data, status: "done", completedAt: "2024-02-20T12:00:00Z" } });
+  a.receive(b.send());
+  expect(a.open()).toEqual(["s:2024-01-16"]);
+});
+
 test("a to-do that somebody else shares gets into no series by naming it", () => {
   const { store, complete } = aDevice("a", "2024-01-08");
   store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });

@@ -97,6 +97,19 @@ export function startRecurringTodos(
     return !deleted || Boolean(deleted.takenBack);
   };
 
+  /**
+   * Makes the next instance after a change from elsewhere. Deleted ones count as done: under the id of
+   * one, its history would come back, and whoever has caused that could read it.
+   */
+  const ensureNextAfter = (todo: Document) => {
+    const whileDeleted = (id: string): Document | undefined => {
+      const deleted = remoteWrites?.dataOfDeleted(id);
+      const isTaken = deleted && deleted.takenBack !== todo.id;
+      return isTaken ? { ...todo, id, data: { status: "done" } } : undefined;
+    };
+    ensureNextInstance(store, todo, today(), (id) => store.get(id) ?? whileDeleted(id));
+  };
+
   /** Two devices made the same next instance, and only one of them has undone that. */
   const keepIfOwed = (made: Document, beforeId: string) => {
     const before = store.get(beforeId);
@@ -120,7 +133,7 @@ export function startRecurringTodos(
         // If a guest has skipped it, only its owner can show the next one to the others.
         const isShared = data?.skipped && remoteWrites.collectionsOf(id).length > 0;
         if (last && isShared && isNextOwed({ ...last, data })) {
-          ensureNextInstance(store, { ...last, data }, today());
+          ensureNextAfter({ ...last, data });
         }
         if (!data || !isLastInstance(data)) continue;
         ended.add(seriesIdOf({ id, data }));
@@ -142,7 +155,7 @@ export function startRecurringTodos(
       try {
         if (!todo || isOpen(todo)) continue;
         if (!ended.has(seriesIdOf(todo))) {
-          if (isNextOwed(todo)) ensureNextInstance(store, todo, today());
+          if (isNextOwed(todo)) ensureNextAfter(todo);
           const next = editedHere.has(id) ? nextOpenOf(store, todo) : undefined;
           const readersOf = (one: Document) => remoteWrites.collectionsOf(one.id);
           // Somebody may have taken this one out of their share, and then shared the next one.
@@ -169,10 +182,11 @@ export function ensureNextInstance(
   store: DocumentWriter,
   todo: Document,
   today: DayKey = localDateKey(),
+  documentOf = (id: string) => store.get(id),
 ): Document | undefined {
   const seriesId = seriesIdOf(todo);
   if (seriesId === undefined) return undefined;
-  const next = successorOf(todo, seriesOf(store, seriesId), (id) => store.get(id), today);
+  const next = successorOf(todo, seriesOf(store, seriesId), documentOf, today);
   return next && (store.get(next.id) ?? store.create(next));
 }
 
