@@ -1,6 +1,7 @@
 // Adds a new device to the account with an invite that another device shows. The new device then shows
 // a code. The key only opens there, and only if somebody has typed this code on the other device.
 
+import { setTimeout as sleep } from "node:timers/promises";
 import {
   KEY_CHANGE_CANCELLED,
   type DeviceApproval,
@@ -36,6 +37,8 @@ const PAIRING_POLL_MS = 1_000;
 /** Shorter, because the new device asks for its copy in a moment. */
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
+/** A web page can open one link after the other, and whoever has made them can guess the code each time. */
+const WRONG_CODE_MS = 5_000;
 const NOT_TAKEN =
   "The new device has not taken the key. If another code was typed than it shows, begin again with a new link.";
 
@@ -171,7 +174,7 @@ export class DevicePairing {
     if (join?.pairingId !== pairingId) throw new Error("redeem the invite on this device first");
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
-      const received = join.open(await this.#approvalOf(join));
+      const received = await this.#receivedBy(join);
       this.#account.usedLast = received.usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
       const joined = await this.#enrol(join, received);
@@ -246,6 +249,16 @@ export class DevicePairing {
     } catch (error) {
       this.#account.onError("pairing copy", error);
       return { served: false, chunks: 0, bytes: 0, copyFailure: errorText(error) };
+    }
+  }
+
+  async #receivedBy(join: Join): Promise<PairingPayload> {
+    const sealed = await this.#approvalOf(join);
+    try {
+      return join.open(sealed);
+    } catch (error) {
+      await sleep(WRONG_CODE_MS);
+      throw error;
     }
   }
 

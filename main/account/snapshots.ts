@@ -17,6 +17,7 @@ import {
   snapshotProtectionOf,
   type SnapshotProtection,
 } from "../sync/copies/snapshot-file.ts";
+import { PARTITION } from "../sync/engine/routing.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { readSaved } from "../sync/merging/crdt-reading.ts";
 import {
@@ -201,7 +202,10 @@ export class Snapshots {
     for (const body of bodiesOf(content)) {
       body.isReadable = isReadable || isOfOtherKey;
       if (isOfOther) body.upToSeq = 0;
-      if (body.sharing) Object.assign(body.sharing, { registry: [], docKeys: [], docCols: [] });
+      if (!body.sharing) continue;
+      // These entries don't say where a document belongs, but that it has private words in it.
+      const docCols = body.sharing.docCols.filter(({ collectionId }) => collectionId === PARTITION);
+      Object.assign(body.sharing, { registry: [], docKeys: [], docCols });
     }
     const { vaultKey: _, list: _list, registry, ...documents } = content;
     return { ...documents, isOfOther, isOfOtherList, registry: registry.map(withSharingOver) };

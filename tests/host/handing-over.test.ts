@@ -97,7 +97,10 @@ test("whoever has seen a link can't hand over a key of their own, or get that of
   const { newDevicePublicKey } = await transport.getPairing(one.pairingId);
   const sealed = sealPairingPayload(own, newDevicePublicKey!, guessed(one.code), one.secret);
   await transport.approvePairing(one.pairingId, sealed, "grant");
+  const sentMs = Date.now();
   await expect(one.desk.page.pairingAwait(one.pairingId)).rejects.toThrow(REFUSAL);
+  // Otherwise a web page could open links until a guess is right.
+  expect(Date.now() - sentMs).toBeGreaterThan(4_900);
 
   const { desk, pairingId, secret, code } = await begin("two");
   const between = requestKey(secret);

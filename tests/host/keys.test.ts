@@ -364,12 +364,16 @@ test.each(["sent", "paired"])(
 );
 
 /** Ada shares a folder with Ben, and he makes a backup. */
-async function guestWithBackup(passphrase: string) {
+async function guestWithBackup(
+  passphrase: string,
+  before?: (ada: Person, ben: Person) => Promise<void>,
+) {
   const kind = kinds[1]!;
   const [ada, ben] = [await person("ada"), await person("ben")];
   await kind.share(ada, ben);
   await kind.join(ben);
   await eventually(async () => expect(await ben.device.titles()).toEqual(["Beds"]));
+  await before?.(ada, ben);
   const { shell, page } = ben.device;
   const backup = (shell.answers.save = join(folder, `backup-${++count}`));
   await page.syncExportBackup(passphrase);
@@ -390,6 +394,30 @@ test("a folder that a backup has, and that is shared no longer, says so at once"
   const { page } = (await restore()).device;
   expect(await page.sharesEnded()).toMatchObject([{ title: "Garden" }]);
   expect(await page.sharedWithMe()).toMatchObject([{ role: "viewer" }]);
+});
+
+test("what a guest wrote in a note that was taken out stays theirs, also if it comes back from a backup", async () => {
+  let id = "";
+  const { kind, ada, restore } = await guestWithBackup("", async (owner, guest) => {
+    ({ id } = await waiting(() => owner.device.page.docsList({ type: "note" })));
+    await owner.device.page.docsUpdate(id, { data: {} });
+    await eventually(async () => {
+      await guest.device.page.syncNow();
+      const [share] = await guest.device.page.sharedWithMe();
+      expect(share!.documents[id]).toBe("out");
+    });
+    await kinds[1]!.write(guest, "For me alone");
+  });
+  const ben = await restore();
+  await kind.share(ada, ben);
+  await kind.join(ben);
+  const [garden] = await ada.device.page.docsList({ type: "folder" });
+  await ada.device.page.docsUpdate(id, { title: "Seeds", data: { parentId: garden!.id } });
+  await eventually(async () => expect(await ben.device.titles()).toContain("Seeds"));
+  await ben.device.page.docsUpdate(id, { title: "Bulbs" });
+  await eventually(async () => expect(await ada.device.titles()).toEqual(["Bulbs"]));
+  expect(await kind.read(ada)).toBe("");
+  expect(await kind.read(ben)).toContain("For me alone");
 });
 
 test("a guest with another key joins a folder again, on each of their computers", async () => {
