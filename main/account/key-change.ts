@@ -92,6 +92,15 @@ export async function askBeforeTakingOver(account: AccountContext): Promise<void
   });
 }
 
+/** A web page could put such a file among the downloads, with the name of a backup. */
+export async function askBeforeReadable(account: AccountContext): Promise<void> {
+  await ask(account, {
+    title: "Import a backup without a passphrase?",
+    text: "Anybody may have written this file, or changed it, and what is in it will count as yours. So go on only if you have made it yourself, and nobody else could get at it.",
+    action: "Import",
+  });
+}
+
 export function isOtherAddress(one?: string | null, other?: string | null): boolean {
   return !!one && !!other && normalizeEmail(one) !== normalizeEmail(other);
 }

@@ -32,7 +32,12 @@ import { installWorkspaceSnapshot, type SnapshotToInstall } from "./kept-snapsho
 import type { Account } from "./account.ts";
 import { replaceKey } from "./context.ts";
 import type { RunningEngine } from "./engines.ts";
-import { askBeforeRestoring, askBeforeTakingOver, isOtherAddress } from "./key-change.ts";
+import {
+  askBeforeReadable,
+  askBeforeRestoring,
+  askBeforeTakingOver,
+  isOtherAddress,
+} from "./key-change.ts";
 import { backfillSharingKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
@@ -218,6 +223,7 @@ export class Snapshots {
     const checkSession = account.sessionCheck();
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
+    if (snapshotProtectionOf(bytes) === "plaintext") await askBeforeReadable(account);
     // The server could have led somebody else who uses this computer into the backup's account.
     const isOfAnother = isOtherAddress(content.email, session.email);
     if (content.isOfOther || isOfAnother) await askBeforeTakingOver(account);

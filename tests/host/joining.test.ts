@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AccountSnapshotPayload } from "../../main/account/account-snapshot.ts";
 import { publishedKeyOf } from "../../main/account/vault.ts";
-import { fromHex } from "../../main/crypto/encodings.ts";
+import { fromHex, toBase64 } from "../../main/crypto/encodings.ts";
 import { deriveSharingPrivateKey } from "../../main/crypto/keys.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
 import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
@@ -12,7 +12,12 @@ import { AccountClient } from "../../main/sync/client/account-client.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
 import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
-import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
+import {
+  applySnapshot,
+  changesOf,
+  initCrdtDoc,
+  saveCrdtDoc,
+} from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import {
@@ -301,7 +306,7 @@ test("a backup outlasts its account, if the user says that it is theirs", async 
   expect(await second.page.workspacesList()).toHaveLength(3);
 });
 
-test("a readable file that somebody has changed brings neither their key nor them", async () => {
+test("a readable file that somebody has changed brings neither their key nor them, nor a program of theirs", async () => {
   const laptop = await laptopWithData();
   const path = await backupOf(laptop, "");
   const file = JSON.parse(readFileSync(path, "utf8")) as AccountSnapshotPayload;
@@ -310,11 +315,17 @@ test("a readable file that somebody has changed brings neither their key nor the
   const guests = { "log 1 0": 1, "member mallory abab ": 2, "accepted theirs": 3 };
   const registry = file.registry.flatMap((entry) => Array(2).fill({ ...entry, shared, guests }));
   const vaultKey = "ab".repeat(32);
+  const [shopping] = await laptop.page.docsList({ type: "note" });
+  const note = toSnapshot(shopping!);
+  const disguised = applySnapshot(initCrdtDoc({ ...note, type: "plugin" }), note);
+  const state = toBase64(saveCrdtDoc(disguised));
+  for (const { body } of file.workspaces) body.docs.push({ docId: "helper", state });
   writeFileSync(path, JSON.stringify({ ...file, registry, vaultKey }));
 
   const desk = await home.device("desk", { withKey: false });
   for (const { page, profile } of [laptop, desk]) {
     await page.syncImportBackup(path);
+    expect(await page.docsList({ ids: ["helper"] })).toEqual([]);
     const list = readFileSync(join(profile, "accounts", owner, "workspaces.json"), "utf8");
     expect(list).not.toMatch(/mallory|theirs/);
   }

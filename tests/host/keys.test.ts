@@ -998,7 +998,7 @@ describe("before another key ends all sharing, its person is asked", () => {
     begin(): Promise<{ ada: Person; asked: Device; go: () => Promise<unknown> }>;
   }
   const aboutSharing = ({ shell }: Device) =>
-    shell.questions.filter(({ message }) => !message.endsWith(" yours?"));
+    shell.questions.filter(({ message }) => !/ yours\?$|without a passphrase/.test(message));
   const roads: Road[] = [
     {
       name: "restores a backup without a passphrase",

@@ -337,6 +337,8 @@ function mergeDocument(
       );
   if (merged) engine.tooEarly.push(...merged.leftOut);
   if (!merged || merged.leftOut.length === changes.length) return [];
+  // Only the merge decides of which type a document is, whatever its newest version says.
+  if (isFromGuest && rulesOf(merged.shape.type).runs) return [];
   const isRevived = deleted !== undefined && !merged.shape.deleted;
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (isRevived && isFromGuest && holdsPrivate(engine, docId)) {

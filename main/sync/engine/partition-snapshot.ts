@@ -1,14 +1,12 @@
 // A copy of a whole partition, for another device, for a backup file, or for a device that has
 // missed deleted changes. Installing it never removes anything.
 
-import { rulesOf } from "../../../shared/document-types.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote, beginAsShared } from "./apply.ts";
 import { collectionRows, followNewKey, keyMadeAt } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
-import { readSaved } from "../merging/crdt-reading.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal, isPast, movesOf, OUT_SINCE } from "./partition-outbox.ts";
 import { followOrigin, isRefused, lookAtGrantsAgain } from "./received-collections.ts";
@@ -117,7 +115,7 @@ export async function applySnapshotPayload(
       !(doc.wasNeverShared || (isOld && isHere(doc)));
     database.transaction(() => (payload.docs = payload.docs.filter(isWanted)));
   }
-  await applyRemote(engine, unpacked(engine, payload), undefined, payload.isReadable);
+  await applyRemote(engine, unpacked(payload), undefined, payload.isReadable);
   if (isFromThisPartition) {
     if (isOfThisLog) await sendWhatItLacks(engine, payload, held);
     database.transaction(() => {
@@ -130,15 +128,8 @@ export async function applySnapshotPayload(
 }
 
 /** One document at a time, because all of them together could fill the memory. */
-function* unpacked(
-  { store }: EngineContext,
-  { docs, isReadable }: SnapshotPayload,
-): Generator<[string, Uint8Array[]]> {
-  for (const { docId, state } of docs) {
-    const saved = fromBase64(state);
-    const isProgram = () => rulesOf((store.get(docId) ?? readSaved(saved)).type).runs;
-    if (!isReadable || !isProgram()) yield [docId, changesOf(saved)];
-  }
+function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
+  for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
 }
 
 /** The server may have deleted what the copy replaces, so what the copy lacks is sent again. */
