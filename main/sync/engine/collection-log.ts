@@ -34,6 +34,7 @@ import { takenOutOf } from "./partition-outbox.ts";
 import { pull } from "./pull.ts";
 import { pushOutbox } from "./push.ts";
 import { hashOf, usedChangesOf } from "../merging/crdt-document.ts";
+import { LISTED_COLLECTION } from "../records/log-record.ts";
 import {
   beginKeysAnew,
   joinShare,
@@ -282,7 +283,12 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     engine.report(`collection record ${id} seq ${change.seq}`, error);
     return;
   }
-  const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
+  // The server could name another writer. In the account's own shares, `isOwnChange` finds out later
+  // whose a change is, but not in those of earlier versions.
+  const isOwn =
+    (row.own === 1 && id.startsWith(LISTED_COLLECTION)) ||
+    options.accountId === undefined ||
+    change.authorAccount === options.accountId;
   if (row.own === 1) {
     // The owner's devices get keys from the partition's own log. Keys from this log only matter if
     // one of them has to be replaced.

@@ -1799,6 +1799,18 @@ function nameAsOwner(ada: Member, { transport }: Member): void {
   };
 }
 
+test("all computers of the owner know who has a folder, whoever the server names as the writer of that", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  await shareChoir(ada, [ben, "ben"]);
+  const desk = await join("ada", ada.vaultKey);
+  await sync(desk);
+  nameAsOwner(ben, desk);
+  const share = { people: ["ben@home.example"] };
+  ada.store.update("choir", { data: { share } });
+  await sync(ada, desk, ada);
+  for (const { store } of [ada, desk]) expect(store.get("choir")?.data).toEqual({ share });
+});
+
 test.each([
   { name: "", prepare: () => {} },
   { name: ", also if the server names one owner for both", prepare: nameAsOwner },

@@ -283,8 +283,8 @@ export class SyncEngine implements RemoteWrites {
 
   /** The same on all devices, so two that share the document at once create one share. */
   newCollectionId(docId: string): string {
-    const { vaultKey, workspaceId, options } = this.#engine;
-    const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
+    const { vaultKey, workspaceId } = this.#engine;
+    const name = JSON.stringify(["collection", workspaceId, docId]);
     return ownCollectionId(vaultKey, toHex(hkdf(vaultKey, utf8Encode(name))));
   }
 
