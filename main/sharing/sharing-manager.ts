@@ -245,7 +245,14 @@ export class SharingManager {
       let grantsCreated = 0;
       const ownShares = () => this.listShares().filter((share) => this.#isOwn(share));
       let shares = ownShares();
-      const invites = shares.length > 0 ? await this.#sentInvites() : [];
+      let invites: OutgoingInvite[] = [];
+      try {
+        if (shares.length > 0) invites = await this.#sentInvites();
+      } catch (error) {
+        // The window names everybody all the same, even if the server never answers this.
+        for (const share of shares) this.#addMissingPeople(share, []);
+        throw error;
+      }
       if (shares.some((share) => invites.some((invite) => this.#isNews(share, invite)))) {
         await this.#catchUp();
         shares = ownShares();
@@ -280,6 +287,7 @@ export class SharingManager {
         }
         await attempt(() => this.#endOrResume(share));
       }
+      for (const id of engine.perItemShares().owned) await attempt(() => this.#endUnnamed(id));
       await attempt(() => engine.resumePendingReencrypt());
       if (failures.length > 0) throw failures[0];
       return { grantsCreated };
@@ -610,11 +618,18 @@ export class SharingManager {
     }
   }
 
+  /** Somebody may also have written the collection's id into another document. */
+  #ownShare(collectionId: string): ShareView | undefined {
+    return this.listShares().find(
+      (share) => share.collectionId === collectionId && this.#isOwn(share),
+    );
+  }
+
   #requireShare(collectionId: string): ShareView {
     const { engine } = this.#options;
-    const shares = this.listShares().filter((share) => share.collectionId === collectionId);
-    // Somebody may also have written the collection's id into another document.
-    const share = shares.find((candidate) => this.#isOwn(candidate)) ?? shares[0];
+    const share =
+      this.#ownShare(collectionId) ??
+      this.listShares().find((one) => one.collectionId === collectionId);
     if (!share) throw new Error("This is not shared any more.");
     if (engine.perItemShares().received.includes(collectionId)) throw new Error(NOT_YOURS);
     return share;
@@ -774,6 +789,30 @@ export class SharingManager {
     }
   }
 
+  /**
+   * Ends a share that its folder, list or tag doesn't name: no window shows who has it. While the whole
+   * workspace is shared, any member can take the name away.
+   */
+  async #endUnnamed(collectionId: string): Promise<void> {
+    const { engine, guests, store } = this.#options;
+    const isUnnamed = () => {
+      const rule = engine.ruleOf(collectionId);
+      if (!rule || rule.kind === "ended" || this.#ownShare(collectionId)) return false;
+      if (rule.kind === "tag") return true;
+      // It may be deleted, or not have come yet.
+      return store.get(rule.kind === "folder" ? rule.rootId : rule.docId) !== undefined;
+    };
+    if (!isUnnamed()) return;
+    // Another device may just be sharing it.
+    await this.#catchUp();
+    if (!isUnnamed()) return;
+    // If something names it again, it is resumed for those who are still guests.
+    const over = [...guests.addresses(collectionId)].flatMap(([id, targetEmail]) =>
+      guests.has({ id, targetEmail }, collectionId) ? [] : [id],
+    );
+    await engine.endCollection(collectionId, over);
+  }
+
   /** Ends a share that was made with an earlier key of this account. Nobody can use it any more. */
   async #endLost(share: ShareView): Promise<void> {
     const { engine, transport } = this.#options;
@@ -843,6 +882,9 @@ export class SharingManager {
       const { hasLeft: _, ...known } = person;
       const email = normalizeEmail(invite.targetEmail);
       const granted: SharePerson = { ...known, email, role, status: "accepted" };
+      // They have missed the keys that were made since.
+      if (person.status === "revoked")
+        this.#options.engine.keepMemo(`regrant:${collectionId}`, "1");
       if (!isDeepStrictEqual(granted, person)) this.#replace(share, granted);
     }
     const out = people.filter(
@@ -1018,9 +1060,14 @@ export class SharingManager {
     const { transport } = this.#options;
     const grants = await transport.listGrants(collectionId);
     const invites = await this.#sentInvites();
+    // The server could say at one moment that somebody has gone, and not at another. The window names
+    // only those who haven't.
+    const { people = [] } = this.#ownShare(collectionId) ?? {};
+    const isGone = (id: string) =>
+      people.some(({ inviteId, status }) => inviteId === id && status === "revoked");
     for (const { inviteId, role, status } of grants) {
       const invite = invites.find(({ id }) => id === inviteId);
-      if (status !== "active" || !invite || !isAccepted(invite)) continue;
+      if (status !== "active" || !invite || !isAccepted(invite) || isGone(inviteId)) continue;
       try {
         await this.#grant(collectionId, invite, role);
       } catch (error) {
@@ -1047,9 +1094,7 @@ export class SharingManager {
 
   async #finish(memo: Memo): Promise<void> {
     const { collectionId, inviteId, role, removal } = memo;
-    const share = this.listShares().find(
-      (candidate) => candidate.collectionId === collectionId && this.#isOwn(candidate),
-    );
+    const share = this.#ownShare(collectionId);
     if (removal) {
       const grantee = await this.#granteeOf(memo);
       if (grantee === undefined) await this.#withdraw(inviteId);

@@ -381,6 +381,37 @@ test("sharing of items and of whole workspaces never nests", async () => {
   await expect(ada.page.shareAcceptInvite(invite!.id)).rejects.toThrow("into a shared workspace");
 });
 
+test("a folder that the server hid when its workspace was shared is private once that is", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { page } = ada;
+  const { share, item } = await shares[0]!.share(ada, ben.email, "editor");
+  await accept(ben);
+  const settle = async () => {
+    for (const one of [ada, ben, ada, ben])
+      await Promise.all([one.page.syncNow(), one.page.sharesReconcile().catch(() => {})]);
+  };
+  await eventually(async () => {
+    await settle();
+    expect(await ben.titles()).toEqual(["Beds"]);
+  });
+  const lie = vi.spyOn(SyncTransport.prototype, "listGrants").mockResolvedValue([]);
+  await page.sharedWorkspaceShare("default");
+  lie.mockRestore();
+  const always = { times: Infinity, device: ada.deviceId };
+  const recover = server.fail(/collections.*(changes|grants)/, { status: 503 }, always);
+  // As a member, somebody could take this away.
+  await page.docsUpdate(share.docId, { data: { share: null } });
+  await settle();
+  recover();
+  await page.sharedWorkspaceUnshare("default");
+  await settle();
+  await page.docsUpdate(share.docId, { title: "Mine" });
+  await page.docsUpdate(item.id, { body: "Private" });
+  await settle();
+  const [his] = await ben.page.docsList({ ids: [item.id] });
+  expect(his?.body ?? "").toBe("");
+});
+
 test("a workspace isn't shared around a folder that another computer has just accepted", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const tablet = await ada.home.device("tablet");
