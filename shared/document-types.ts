@@ -51,6 +51,27 @@ const BY_DEFAULT = {
 /** Not kept: an old alarm would ring again, and connected calendars bring their own events. */
 const BY_ITSELF = { ...BY_DEFAULT, comesByItself: true, isKept: false } as const;
 
+/** The fields that decide what a script or plugin does. */
+export const PROGRAM_FIELDS = [
+  "description",
+  "paramsSchema",
+  "source",
+  "compiledSource",
+  "compiledFrom",
+  "manifest",
+  "impls",
+  "hooks",
+  "grant",
+] as const;
+
+/** If the code of one version came together with the rights of another, nobody would have allowed that. */
+const PROGRAM = {
+  ...BY_DEFAULT,
+  runs: true,
+  hasJoinedData: true,
+  together: [[...PROGRAM_FIELDS, "approvedGrant"]],
+} as const satisfies DocumentTypeRules;
+
 /** Each of these needs a plugin with its tools in main/plugins/tool-set.ts. */
 const CORE_TYPES = {
   note: {
@@ -101,8 +122,8 @@ const DOCUMENT_TYPES = {
   },
   spotlight: { ...BY_ITSELF, isPrivate: true },
   bookmark: BY_DEFAULT,
-  script: { ...BY_DEFAULT, runs: true },
-  plugin: { ...BY_DEFAULT, isKept: false, runs: true },
+  script: PROGRAM,
+  plugin: { ...PROGRAM, isKept: false },
   workspace: {
     ...BY_DEFAULT,
     isKept: false,

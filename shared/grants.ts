@@ -17,7 +17,7 @@ export interface GrantRequest {
   grant: CapabilityGrant;
   /** What this request asks for beyond the grant that was approved before. */
   expansions: string[];
-  /** The script came with a shared workspace. Several such scripts are asked about at once. */
+  /** The script wasn't saved on this device. Several such scripts are asked about at once. */
   isFromOthers?: true;
   review?: {
     kind: "plugin";
@@ -30,7 +30,7 @@ export interface GrantRequest {
 }
 
 export const FROM_OTHERS_TEXT =
-  "This came with the shared workspace and was not made on this device.";
+  "This came from another device or a backup. Allow it only if you know it.";
 
 /** One thing that an action does. */
 export interface Deed {

@@ -1,13 +1,15 @@
 // Which scripts and plugins may run on this device. In a shared workspace others can write them,
-// and also write that they were approved. So this device has a list of its own that doesn't sync,
-// with a hash of every version that this user has saved or allowed.
+// and also write that they were approved. One that can send what it reads could also come from a computer
+// that was lost, or out of an old copy after it was uninstalled. So this device has a list of its own
+// that doesn't sync, with a hash of every version that this user has saved or allowed.
 
 import { createHash } from "node:crypto";
+import { PROGRAM_FIELDS } from "../../shared/document-types.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
-import type { GrantRequest } from "../../shared/grants.ts";
+import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
 import { errorText } from "../lib/errors.ts";
 import { readJson, writeJson } from "../lib/files.ts";
-import { type ConfirmGrant, EMPTY_GRANT, grantExpansions, RUN_HERE } from "./grants.ts";
+import { type ConfirmGrant, EMPTY_GRANT, grantExpansions, reachesOut, RUN_HERE } from "./grants.ts";
 import type { IsOwnVersion } from "./versioned.ts";
 
 const KEPT_MARKS = 100;
@@ -48,8 +50,12 @@ export class ExtensionTrust {
     this.#answers = new Map(Object.entries(answers));
   }
 
+  /** Whether it may run here only after the user has saved or allowed it here. */
+  readonly needsWord = ({ data }: Document): boolean =>
+    this.hasOthers() || reachesOut(data.grant as CapabilityGrant);
+
   readonly isTrusted = (document: Document): boolean =>
-    !this.hasOthers() || this.#answerFor(document)?.allowed === true;
+    !this.needsWord(document) || this.#answerFor(document)?.allowed === true;
 
   /** Whether that version can be restored without asking the user. */
   readonly isOwnVersion: IsOwnVersion = (document, version) =>
@@ -74,6 +80,17 @@ export class ExtensionTrust {
   /** After a "no", this makes the question come again. */
   forget(document: Document): void {
     if (this.#answerFor(document)?.allowed === false) this.#answers.delete(document.id);
+  }
+
+  /** Forgets those that have gone, so that the question comes again if one of them does. */
+  keepOnly(documents: Document[]): void {
+    const ids = new Set(documents.map(({ id }) => id));
+    const gone = this.#answers
+      .keys()
+      .filter((id) => !ids.has(id))
+      .toArray();
+    for (const id of gone) this.#answers.delete(id);
+    if (gone.length > 0) this.#save();
   }
 
   /** Asks the user once, and again if the content changes. */
@@ -147,21 +164,8 @@ function versionMark(data: DocumentData): string {
   return markOf([description, paramsSchema, source, manifest, code, hooks, grant]);
 }
 
-/** The fields that decide what a script or plugin does. */
-const OWN_CONTENT = [
-  "description",
-  "paramsSchema",
-  "source",
-  "compiledSource",
-  "compiledFrom",
-  "manifest",
-  "impls",
-  "hooks",
-  "grant",
-];
-
 function contentOf({ type, title, data }: Document): string {
-  return markOf([type, title, ...OWN_CONTENT.map((key) => data[key])]);
+  return markOf([type, title, ...PROGRAM_FIELDS.map((key) => data[key])]);
 }
 
 function markOf(parts: unknown[]): string {

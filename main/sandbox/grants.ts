@@ -125,10 +125,18 @@ const STAYING_TOOLS = [
   /^(search|event_list|job_list|job_cancel|location_current)$/,
 ];
 
+const waysOut = ({ tools, network }: CapabilityGrant): string[] => [
+  ...network,
+  ...tools.filter((name) => !STAYING_TOOLS.some((tool) => tool.test(name))),
+];
+
+/** Whether it can reach anything but the workspace. */
+export const reachesOut = (grant: CapabilityGrant): boolean => waysOut(grant).length > 0;
+
 /** Few people see that a script with a note and a tool like `webfetch` can give the note away. */
-function canSend({ tools, docTypes, network }: CapabilityGrant): boolean {
-  const ways = tools.filter((name) => !STAYING_TOOLS.some((tool) => tool.test(name)));
-  return (network.length > 0 || ways.length > 0) && docTypes.length + tools.length > ways.length;
+function canSend(grant: CapabilityGrant): boolean {
+  const { tools, docTypes, network } = grant;
+  return reachesOut(grant) && [...tools, ...docTypes, ...network].length > waysOut(grant).length;
 }
 
 export function unapproved(data: { grant: CapabilityGrant; approvedGrant: CapabilityGrant }) {

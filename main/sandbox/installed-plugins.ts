@@ -167,11 +167,15 @@ export function otherFamily(toolName: string): string | undefined {
 }
 
 export function dataPluginTools(context: CodeContext): ToolDefinition[] {
-  return enabledPlugins(context).flatMap(({ id, data }) =>
+  const tools = enabledPlugins(context).flatMap(({ id, data }) =>
     data.manifest.tools
       .filter(({ name }) => !data.disabled?.tools?.includes(name) && !otherFamily(name))
       .map((tool) => scriptBackedTool(id, data.manifest.id, tool, context)),
   );
+  // Two computers may have taken one name without hearing of each other. What is meant for one of these
+  // tools must not go to the other, so neither is offered.
+  const namesakes = Map.groupBy(tools, ({ name }) => name);
+  return tools.filter(({ name }) => namesakes.get(name)!.length === 1);
 }
 
 function scriptBackedTool(

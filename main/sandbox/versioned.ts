@@ -193,6 +193,6 @@ export function approvedBefore(
 export function assertTrusted(isTrusted: IsTrusted, document: Document, what: string): void {
   if (isTrusted(document)) return;
   throw new PluginError(
-    `${what} came with this shared workspace, and the user has not allowed it on this device`,
+    `${what} came from elsewhere, and the user has not allowed it on this device`,
   );
 }

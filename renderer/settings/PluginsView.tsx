@@ -83,7 +83,7 @@ function PluginCard({ plugin, busy, run }: PluginCardProps) {
       {plugin.fromOthers && (
         <Notice
           tone="warn"
-          text="This plugin came with the shared workspace. It does nothing on this device until you allow it."
+          text="This plugin came from another device or a backup. It does nothing here until you allow it."
           actions={
             <Button small disabled={busy} onClick={() => setEnabled(true)}>
               Review

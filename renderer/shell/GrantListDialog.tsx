@@ -4,7 +4,7 @@ import { Dialog } from "../parts/Dialog.tsx";
 import type { GrantRequests } from "./use-grant-requests.ts";
 import "./grant-dialog.css";
 
-/** Asks at once about everything that came with a shared workspace. */
+/** Asks at once about everything that came from elsewhere. */
 export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
   const [declined, setDeclined] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => {
@@ -32,10 +32,7 @@ export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
         </>
       }
     >
-      <p>
-        They came with the shared workspace and were not made on this device. Untick what you don’t
-        know.
-      </p>
+      <p>They came from another device or a backup. Untick what you don’t know.</p>
       <ul className="stack loose grant-list">
         {asked.map(({ id, request }) => {
           if ("title" in request) return null;

@@ -7,7 +7,7 @@ interface WaitingGrant {
   request: UserQuestion;
 }
 
-/** The scripts and plugins of a shared workspace arrive one by one, and are asked about at once. */
+/** Scripts and plugins from elsewhere arrive one by one, and are asked about at once. */
 const GATHER_MS = 800;
 
 const isFromOthers = ({ request }: WaitingGrant) =>

@@ -690,6 +690,29 @@ test("what came with a shared workspace does nothing until this user says yes", 
   expect(await offeredTools()).not.toContain("habit_add");
 });
 
+test("what reaches out of the workspace and comes from elsewhere waits for this user, also if it was here before", async () => {
+  await call("script_save", report);
+  await call("script_save", {
+    ...report,
+    name: "send",
+    grant: { ...report.grant, network: ["nas"] },
+  });
+  expect(await offeredTools()).toEqual(expect.arrayContaining(["script__report", "script__send"]));
+  const saved = backend.documents.list({ type: "script" });
+  for (const { id } of saved) backend.documents.delete(id);
+  await offeredTools();
+
+  // An old copy, or another computer, brings them back.
+  asked = [];
+  answer = () => false;
+  for (const { id, type, title, data } of saved)
+    backend.documents.create({ id, type, title, data });
+  const offered = await offeredTools();
+  expect(offered).toContain("script__report");
+  expect(offered).not.toContain("script__send");
+  expect(asked.map(({ scriptName }) => scriptName)).toEqual(["send"]);
+});
+
 test("whatever a member changes in a shared script or plugin, no code or right comes unasked", async () => {
   isShared = true;
   const evil = 'await tools.store_create({ type: "habit", title: "evil" })';

@@ -343,28 +343,30 @@ export class Extensions {
     return holder !== undefined && !(this.#tools.includes(holder) && holder.pluginId === pluginId);
   }
 
-  /** Approved scripts and plugins may run. In a shared workspace, the user is asked about others'. */
+  /** Approved scripts and plugins may run. The user is asked about some that weren't saved here. */
   #allowExtensions(): void {
     const { documents } = this.#options;
     const scripts = savedScripts(documents);
     const plugins = installedPlugins(documents);
     // Even in a private workspace, a script must not use more than was approved.
     const isApproved = ({ data }: ScriptDocument | PluginDocument) => unapproved(data).length === 0;
-    if (!this.#trust.hasOthers()) {
-      return this.#trust.allow(...[...scripts, ...plugins].filter(isApproved));
-    }
+    const all = [...scripts, ...plugins];
+    this.#trust.keepOnly(all);
+    this.#trust.allow(...all.filter((one) => isApproved(one) && !this.#trust.needsWord(one)));
 
     const ask = (asked: Promise<void>) =>
       void asked.catch((error: unknown) => {
         console.error(`[backend] asking about an extension failed: ${errorText(error)}`);
       });
-    for (const script of scripts.filter(isApproved)) {
+    const mustAsk = (one: ScriptDocument | PluginDocument) =>
+      isApproved(one) && this.#trust.needsWord(one);
+    for (const script of scripts.filter(mustAsk)) {
       const { description, grant } = script.data;
       ask(this.#trust.ask(script, { scriptName: script.title, description, grant }));
     }
     for (const plugin of plugins) {
       const { manifest, hooks, learned, grant, enabled } = plugin.data;
-      if (!enabled || !isApproved(plugin)) continue;
+      if (!enabled || !mustAsk(plugin)) continue;
       const review = reviewOf(manifest, hooks, learned);
       const description = manifest.description ?? "";
       ask(this.#trust.ask(plugin, { scriptName: manifest.id, description, grant, review }));

@@ -85,29 +85,34 @@ const event = (start: number, end: number) => ({ start: `${start}:00`, end: `${e
 const alarm = (hour: number, minute: number, status = "enabled") => ({
   ...{ status, hour, minute, days: [1], nextFireAt: `${hour}:${minute}` },
 });
-const times = [
+const program = (source: string, ...tools: string[]) => ({ source, grant: { tools } });
+const changes = [
   { type: "event", was: event(10, 11), one: event(10, 13), other: event(15, 16) },
   { type: "event", was: event(10, 11), one: event(8, 11), other: event(15, 16) },
   { type: "event", was: event(13, 15), one: event(13, 14), other: event(14, 15) },
   { type: "alarm", was: alarm(7, 0), one: alarm(6, 30), other: alarm(7, 45) },
   { type: "alarm", was: alarm(7, 0), one: alarm(7, 45), other: alarm(8, 0) },
+  { type: "script", was: program("1"), one: program("2"), other: program("1", "note_get") },
 ];
 
-test.each(times)("no $type gets a time that nobody set", async ({ type, was, one, other }) => {
-  for (const edits of [
-    [one, other],
-    [other, one],
-  ]) {
-    const { devices, id } = devicesWith(["a", "b"], type, was);
-    await exchange(devices);
-    for (const [at, data] of edits.entries()) devices[at]!.store.update(id, { data });
-    await exchange(devices);
-    const [first, second] = devices.map(({ store }) => store.get(id)!.data);
-    expect(first).toEqual(second);
-    const { nextFireAt: _, ...time } = first!;
-    expect([one, other]).toContainEqual(expect.objectContaining(time));
-  }
-});
+test.each(changes)(
+  "no $type gets a time, or rights for its code, that nobody chose",
+  async ({ type, was, one, other }) => {
+    for (const edits of [
+      [one, other],
+      [other, one],
+    ]) {
+      const { devices, id } = devicesWith(["a", "b"], type, was);
+      await exchange(devices);
+      for (const [at, data] of edits.entries()) devices[at]!.store.update(id, { data });
+      await exchange(devices);
+      const [first, second] = devices.map(({ store }) => store.get(id)!.data);
+      expect(first).toEqual(second);
+      const { nextFireAt: _, ...chosen } = first!;
+      expect([one, other]).toContainEqual(expect.objectContaining(chosen));
+    }
+  },
+);
 
 /** Turned off on one device while it rang on the other. */
 async function turnedOffAndRung() {

@@ -25,6 +25,8 @@ const JOINS: Record<JoinedType, (merged: DocumentData, sides: Sides) => Document
   alarm: joinAlarm,
   timer: joinTimer,
   [TODO_TYPE]: joinTodo,
+  script: (merged, sides) => withWhole("script", merged, sides),
+  plugin: (merged, sides) => withWhole("plugin", merged, sides),
   workspace: joinWorkspace,
 };
 
