@@ -400,9 +400,8 @@ export class SharedWorkspaces {
 
   /** Notes that the sharing has ended. The user gets a notice, unless another device has ended it. */
   async #followEnd(id: string, isReplaced: boolean): Promise<void> {
-    // Another device may have made it private, which is no news.
-    await this.#deps.readList();
-    if (!this.#isActive(id)) return;
+    // Another device may have made it private, which is no news, or shared it anew.
+    if (!(await this.#deps.readList()) || !this.#isActive(id)) return;
     const rows = await this.#deps.transport.listSharedWorkspaces();
     const own = rows.filter((row) => row.role === "owner" && row.workspace === this.#logOf(id));
     const isOver = isReplaced || this.#isUnderOtherKey(id);
@@ -413,8 +412,9 @@ export class SharedWorkspaces {
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
   async #reconcileMembers(id: string, hasKey: boolean): Promise<void> {
-    const { accountId, onError } = this.#deps;
+    const { accountId, transport, onError } = this.#deps;
     const guests = this.#guests(id);
+    const log = this.#logOf(id);
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = await this.#invitesTo(id);
     // The server could name invites that nobody has sent.
@@ -436,6 +436,10 @@ export class SharedWorkspaces {
     const refusedNow = () => this.#refusedAmong(id, invites, spentInvites);
     // Another device may have removed them, or let them in or invited them again.
     if (goneNow().length + refusedNow().length > 0) await this.#requireList();
+    // It may also have shared the workspace anew, and these are the members of the earlier log.
+    if (this.#logOf(id) !== log) {
+      return this.#reconcileOwned(id, await transport.listSharedWorkspaces());
+    }
     const [gone, refused] = [goneNow(), refusedNow()];
     const remove = refused.flatMap(({ acceptor }) => acceptor ?? []);
     try {

@@ -3,7 +3,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { HostProcess } from "../stand-ins/host-processes.ts";
@@ -80,6 +81,63 @@ test("a computer that slept through a membership takes the kept copy from nobody
     expect(copy?.ended).toMatchObject({ emails: [ada.email], isNews: true });
   }
   expect(await desktop.titles()).toEqual(["Tickets"]);
+});
+
+/** Ada's laptop knows of a sharing. `letBenIn` ends it on her desktop and lets Ben into a new one. */
+async function twoSharings() {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const desktop = await ada.home.device("desktop");
+  await desktop.page.sharedWorkspaceShare("default");
+  const members = () => ada.laptop.page.sharedWorkspaceMembers("default");
+  await eventually(async () => expect(await members()).toHaveLength(1));
+  const letBenIn = async () => {
+    await desktop.page.sharedWorkspaceUnshare("default");
+    await desktop.page.sharedWorkspaceShare("default");
+    await desktop.page.sharedWorkspaceInvite("default", ben.email);
+    const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+    await ben.laptop.page.sharedWorkspaceAccept(invite.id);
+    await desktop.page.sharedWorkspaceReconcile();
+    await memberOf(ben.laptop);
+  };
+  return { laptop: ada.laptop, desktop, members, letBenIn };
+}
+
+test("a guest stays, whoever was in the sharing before", async () => {
+  const { laptop, desktop, members, letBenIn } = await twoSharings();
+  // The laptop asks who is in the workspace, and reads the answer only when that is shared anew.
+  const [asked, goesOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const wake = asleep(desktop);
+  const { listOutgoingInvites } = SyncTransport.prototype;
+  const spy = vi
+    .spyOn(SyncTransport.prototype, "listOutgoingInvites")
+    .mockImplementation(async function (this: SyncTransport) {
+      const invites = await listOutgoingInvites.call(this);
+      asked.resolve();
+      await goesOn.promise;
+      return invites;
+    });
+  const reconciled = laptop.page.sharedWorkspaceReconcile();
+  await asked.promise;
+  spy.mockRestore();
+  wake();
+  await letBenIn();
+  await eventually(async () => expect(await members()).toHaveLength(2));
+  goesOn.resolve();
+  await reconciled;
+  expect(await members()).toHaveLength(2);
+});
+
+test("a guest stays, even if a computer that was off only hears of the end before", async () => {
+  const { laptop, desktop, members, letBenIn } = await twoSharings();
+  const wake = asleep(laptop);
+  await letBenIn();
+  const { deviceId: device } = laptop;
+  const read = server.fail("GET /v1/sync/changes", { status: 503 }, { times: 1e9, device });
+  wake();
+  await laptop.page.sharedWorkspaceReconcile();
+  read();
+  for (const { page } of [laptop, desktop, laptop]) await page.syncNow();
+  expect(await members()).toHaveLength(2);
 });
 
 test("whoever is taken out stays out, however many invites they had", async () => {
