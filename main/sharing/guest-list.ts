@@ -414,6 +414,14 @@ export function nextLogOf(entry: ListedWorkspace, kind: LogKind): string {
   return logOf(entry, nextLog(entry.guests, kind));
 }
 
+/** The logs that an own workspace had before, with the one that earlier versions shared. */
+export function earlierLogsOf(entry: ListedWorkspace): string[] {
+  const numbers = [0, ...numbersIn(Object.keys(entry.guests ?? {}), LOG)];
+  return numbers
+    .filter((number) => number < lastLog(entry.guests))
+    .map((number) => logOf(entry, number));
+}
+
 /**
  * Whether an own workspace is in a shared log. Once the sharing is over, others can't use that any
  * more, but some of their last words may only be there.

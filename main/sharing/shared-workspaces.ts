@@ -37,7 +37,7 @@ import {
 import type { Memo } from "../sync/engine/marks.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
-import { GuestList, hasSharedLog, logOf, nextLogOf } from "./guest-list.ts";
+import { earlierLogsOf, GuestList, hasSharedLog, logOf, nextLogOf } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import { CANNOT_SYNC } from "./sharing-manager.ts";
@@ -376,7 +376,11 @@ export class SharedWorkspaces {
 
   /** The account's list says whether a workspace is shared. The server can only end that. */
   async #reconcileOwned(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
-    const { accountId, transport } = this.#deps;
+    const { accountId, registry, transport } = this.#deps;
+    // After the server was restored from a backup, a sharing that had ended may go on there.
+    for (const earlier of earlierLogsOf(registry.get(id) ?? { id })) {
+      if (ownShareIn(rows, earlier)) await transport.unshareWorkspace(accountId, earlier);
+    }
     const [ending] = this.#leftOver(`unshare:${id}`);
     if (ending) {
       // Another device may have shared it anew since.

@@ -1,5 +1,4 @@
-// The account server was restored from a backup, and the computer on which something was written
-// since is gone as well.
+// The account server was restored from a backup, and lacks what has happened since.
 
 import { afterAll, expect, test } from "vitest";
 import { eventually, household } from "../stand-ins/device.ts";
@@ -53,3 +52,26 @@ test.each([{ wasOpened: true }, { wasOpened: false }])(
     await home.close();
   },
 );
+
+test("a guest hears that a sharing has ended, even if the server has forgotten it", async () => {
+  const email = "ben@home.example";
+  const [home, bens] = [household(server, startHost), household(server, startHost, email)];
+  const [ada, ben] = [await home.device("ada"), await bens.device("ben")];
+  const isIn = async () => {
+    for (const { page } of [ada, ben, ada, ben]) await page.sharedWorkspaceReconcile();
+    return (await ben.page.workspacesList()).some(({ shared }) => shared?.status === "active");
+  };
+  await ada.page.sharedWorkspaceShare("default");
+  await ada.page.sharedWorkspaceInvite("default", email);
+  const [invite] = await ben.page.sharedWorkspaceInvites();
+  await ben.page.sharedWorkspaceAccept(invite!.id);
+  await eventually(async () => expect(await isIn()).toBe(true));
+  await server.backUp();
+  await ben.quit();
+  await eventually(() => ada.page.sharedWorkspaceUnshare("default"));
+
+  await server.putBack();
+  await ben.start();
+  await eventually(async () => expect(await isIn()).toBe(false));
+  for (const one of [home, bens]) await one.close();
+});
