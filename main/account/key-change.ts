@@ -72,17 +72,6 @@ export async function askBeforeRestoring(
   return isOther;
 }
 
-/** The server could have led somebody else who uses this computer into the account of the sender. */
-export async function askBeforeTakingKey(account: AccountContext, sender?: string): Promise<void> {
-  const here = account.session?.email;
-  if (!isOtherAddress(sender, here)) return;
-  await ask(account, {
-    title: `Take the key of ${sender}?`,
-    text: `This computer is signed in as ${here}. Whoever uses one of these two addresses can then read what is in both accounts. Press “Cancel” unless both are yours alone.`,
-    action: "Take the key",
-  });
-}
-
 export async function askBeforeTakingOver(account: AccountContext): Promise<void> {
   const here = account.session?.email ?? "whoever has signed in here";
   await ask(account, {

@@ -186,7 +186,7 @@ export class Snapshots {
   }
 
   #read(bytes: Uint8Array, passphrase?: string): SnapshotContent {
-    const { vaultKeyHex, accountId } = this.#account.requireSession();
+    const { vaultKeyHex, accountId, email } = this.#account.requireSession();
     const vaultKey = vaultKeyHex ? fromHex(vaultKeyHex) : undefined;
     const payload = readSnapshotPayload(bytes, { vaultKey, passphrase });
     const writtenBy = textOf(recordOf(payload).accountId);
@@ -197,7 +197,9 @@ export class Snapshots {
     const isOfOtherKey =
       protection === "passphrase" &&
       (!content.vaultKey || content.vaultKey !== (vaultKeyHex ?? content.vaultKey));
-    const isOfOther = writtenBy !== accountId || isOfOtherKey;
+    // The server could name the account of the backup. Others may use that, too, and have its key.
+    const isOfOther =
+      writtenBy !== accountId || isOfOtherKey || isOtherAddress(content.email, email);
     if (!isReadable && !isOfOther) return content;
     // Under another key, the same id means another workspace. The server could name another account.
     const isOfOtherList =
@@ -224,9 +226,7 @@ export class Snapshots {
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
     if (snapshotProtectionOf(bytes) === "plaintext") await askBeforeReadable(account);
-    // The server could have led somebody else who uses this computer into the backup's account.
-    const isOfAnother = isOtherAddress(content.email, session.email);
-    if (content.isOfOther || isOfAnother) await askBeforeTakingOver(account);
+    if (content.isOfOther) await askBeforeTakingOver(account);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
     const isOtherKey = !session.vaultKeyHex && (await askBeforeRestoring(account, content));
     checkSession();

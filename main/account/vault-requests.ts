@@ -16,7 +16,7 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { notYet, throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
-import { askBeforeTakingKey, askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
+import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
 import { keyToStore } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
@@ -53,7 +53,7 @@ export class VaultKeyRequests {
     const account = this.#account;
     const own = account.session?.vaultKeyHex;
     if (own && !replace) throw new Error("this device already has the vault key");
-    const request = requestKey();
+    const request = requestKey("", account.session?.email);
     account.keyRequest = {};
     this.#coming = this.#takeKey(request);
     // The failure is reported by `awaitVaultKey`.
@@ -88,7 +88,6 @@ export class VaultKeyRequests {
     if (cameAnotherWay()) return;
     const { usedLast } = received;
     account.keyRequest = undefined;
-    await askBeforeTakingKey(account, received.email);
     const key = await keyToStore(account.options, session!, received);
     checkSession();
     account.usedLast = usedLast;
@@ -178,7 +177,8 @@ export class VaultKeyRequests {
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
     if (isNew) session.keySince = now();
-    const sealed = sealPairingPayload(keyToSend(account, session), publicKey, code);
+    const key = keyToSend(account, session);
+    const sealed = sealPairingPayload(key, publicKey, code, "", session.email);
     let tries = 0;
     const send = () => {
       tries++;

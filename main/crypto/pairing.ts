@@ -2,6 +2,7 @@
 // code that it shows. There may also be a link, with a secret that both devices know.
 
 import { createHash, hkdfSync, randomBytes } from "node:crypto";
+import { normalizeEmail } from "../../shared/sharing.ts";
 import {
   fromBase64,
   fromBase64Url,
@@ -69,8 +70,12 @@ export function redeemTokenHash(token: string): string {
   return createHash("sha256").update(`${REDEEM_LABEL}|${token}`).digest("hex");
 }
 
-export function requestKey(linkSecret = ""): KeyRequest {
-  const { code, publicKey, open } = requestByCode(fromBase64Url(linkSecret));
+/**
+ * Without a link, both computers add the address that has signed in there. Only the server says that they
+ * belong to one account, and whoever types the code doesn't see who sits at the other one.
+ */
+export function requestKey(linkSecret = "", address?: string | null): KeyRequest {
+  const { code, publicKey, open } = requestByCode(secretOf(linkSecret, address));
   return {
     code,
     publicKeyB64: encodePairingPublicKey(publicKey),
@@ -79,7 +84,9 @@ export function requestKey(linkSecret = ""): KeyRequest {
       try {
         opened = open(fromBase64(sealedB64));
       } catch (error) {
-        const next = linkSecret ? "Begin again with a new link." : "Ask again: you get a new code.";
+        const next = linkSecret
+          ? "Begin again with a new link."
+          : "Ask again: you get a new code. If that computer is signed in with another address, let it show you a link instead.";
         throw new Error(`${OTHER_CODE} ${next}`, { cause: error });
       }
       return readPayload(opened);
@@ -92,12 +99,16 @@ export function sealPairingPayload(
   theirPublicKeyB64: string,
   code: string,
   linkSecret = "",
+  address?: string | null,
 ): string {
   const payload: PairingPayload = { v: PAIRING_VERSION, ...content };
   const theirs = decodePairingPublicKey(theirPublicKeyB64);
   const message = utf8Encode(JSON.stringify(payload));
-  return toBase64(sealWithCode(message, theirs, code, fromBase64Url(linkSecret)));
+  return toBase64(sealWithCode(message, theirs, code, secretOf(linkSecret, address)));
 }
+
+const secretOf = (linkSecret: string, address?: string | null) =>
+  joinBytes(fromBase64Url(linkSecret), utf8Encode(normalizeEmail(address ?? "")));
 
 function encodePairingPublicKey(publicKey: Uint8Array): string {
   if (publicKey.length !== X25519_KEY_BYTES) {

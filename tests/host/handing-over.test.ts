@@ -112,20 +112,16 @@ test("whoever has seen a link can't hand over a key of their own, or get that of
   expect(await laptop.page.devicesList()).toHaveLength(2);
 });
 
-test("whoever the server leads into another account gets its key only if both addresses are theirs", async () => {
+test("a computer that the server has led into another account gets no key there, whoever types its code", async () => {
   const laptop = await home.device("laptop");
   const bens = await home.device("bens", { withKey: false });
   const { requestId, code } = await askForKey(bens, laptop);
   const { transport } = await server.signIn(email);
   const [request] = await transport.listVaultKeyRequests();
-  const payload = { vaultKeyHex: "0f".repeat(32), email: "cleo@home.example" };
-  await transport.approveVaultKeyRequest(
-    requestId,
-    sealPairingPayload(payload, request!.publicKey, code),
-  );
-  bens.shell.answers.button = 1;
-  await expect(bens.page.vaultRequestAwait()).rejects.toThrow("Nothing was changed");
-  expect(bens.shell.questions).toMatchObject([{ message: "Take the key of cleo@home.example?" }]);
+  const own = { vaultKeyHex: "0f".repeat(32) };
+  const sealed = sealPairingPayload(own, request!.publicKey, code, "", "cleo@home.example");
+  await transport.approveVaultKeyRequest(requestId, sealed);
+  await expect(bens.page.vaultRequestAwait()).rejects.toThrow(REFUSAL);
   expect((await bens.page.accountStatus()).vaultReady).toBe(false);
 });
 

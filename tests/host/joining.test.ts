@@ -10,6 +10,7 @@ import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
 import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
 import { AccountClient } from "../../main/sync/client/account-client.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
+import { protectSnapshot } from "../../main/sync/copies/snapshot-file.ts";
 import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
 import { sealChanges } from "../../main/sync/engine/partition-outbox.ts";
 import {
@@ -304,6 +305,22 @@ test("a backup outlasts its account, if the user says that it is theirs", async 
   await second.page.accountSetupVault();
   await second.page.syncImportBackup(path, "open sesame");
   expect(await second.page.workspacesList()).toHaveLength(3);
+});
+
+test("the backup of another address brings its notes, and not the key that others may have", async () => {
+  const laptop = await laptopWithData();
+  const readable = await backupOf(laptop, "");
+  const file = JSON.parse(readFileSync(readable, "utf8")) as AccountSnapshotPayload;
+  const vaultKey = "ab".repeat(32);
+  const theirs = { ...file, vaultKey, email: "family@home.example" };
+  const protection = { kind: "passphrase", passphrase: "open sesame" } as const;
+  writeFileSync(readable, protectSnapshot(theirs, protection, fromHex(vaultKey)));
+  await laptop.quit();
+  const desk = await home.device("desk", { withKey: false });
+  await desk.page.syncImportBackup(readable, "open sesame");
+  await expectEverything(desk);
+  const { transport } = await server.signIn((await desk.page.accountStatus()).email!);
+  expect((await transport.getSharingKey()).publicKey).not.toBe(publishedKeyOf(vaultKey));
 });
 
 test("a readable file that somebody has changed brings neither their key nor them, nor a program of theirs", async () => {
