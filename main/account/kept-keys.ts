@@ -208,7 +208,7 @@ export async function areOwnNotes(
 ): Promise<boolean> {
   const question = {
     title: `Bring the notes on this computer into the account ${email ? `of ${email}` : "that you are signing in to"}?`,
-    text: `They were written by ${writer}. Whoever uses that account can then read them. If they aren’t yours, or if others use it, too, press “Cancel”: they then stay apart.`,
+    text: `They were written by ${writer}. Whoever uses one of these two accounts can then read what is in both. Press “Cancel” unless both are yours alone: the notes then stay apart.`,
     action: "Bring them in",
   };
   return (await confirm?.(question)) !== false;

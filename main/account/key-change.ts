@@ -72,6 +72,17 @@ export async function askBeforeRestoring(
   return isOther;
 }
 
+/** Others may use the account of the sender, or of a backup, and only the server says which one is here. */
+export async function askBeforeTakingKey(account: AccountContext, sender?: string): Promise<void> {
+  const { session } = account;
+  if (!session || !isOtherAddress(sender, session.email)) return;
+  await ask(account, {
+    title: `Take the key of ${sender ?? "an account without an address"}?`,
+    text: `You have signed in here as ${session.email ?? "somebody without an address"}. Whoever uses one of these two accounts can then read what is in both. Press “Cancel” unless both are yours alone.`,
+    action: "Take the key",
+  });
+}
+
 export async function askBeforeTakingOver(account: AccountContext): Promise<void> {
   const here = account.session?.email ?? "whoever has signed in here";
   await ask(account, {
@@ -90,8 +101,9 @@ export async function askBeforeReadable(account: AccountContext): Promise<void> 
   });
 }
 
+/** An account without an address is another one, too: only the server could say that it isn't. */
 export function isOtherAddress(one?: string | null, other?: string | null): boolean {
-  return !!one && !!other && normalizeEmail(one) !== normalizeEmail(other);
+  return normalizeEmail(one ?? "") !== normalizeEmail(other ?? "");
 }
 
 /** Returns whether this key takes the place of another one. Then it counts as new from now on. */

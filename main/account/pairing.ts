@@ -27,7 +27,7 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
 import { notYet, throughDrops } from "../sync/client/net.ts";
 import type { Account } from "./account.ts";
-import { askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
+import { askBeforeTakingKey, askBeforeUsingKey, mayHaveArrived } from "./key-change.ts";
 import { keyToStore } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
@@ -41,7 +41,6 @@ const PAIRING_TIMEOUT_MS = 10 * 60_000;
 const WRONG_CODE_MS = 5_000;
 const NOT_TAKEN =
   "The new device has not taken the key. If another code was typed than it shows, begin again with a new link.";
-
 interface Join {
   pairingId: string;
   attempt: AbortSignal;
@@ -175,6 +174,7 @@ export class DevicePairing {
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
       const received = await this.#receivedBy(join);
+      await askBeforeTakingKey(this.#account, received.email);
       this.#account.usedLast = received.usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
       const joined = await this.#enrol(join, received);

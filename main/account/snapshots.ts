@@ -35,6 +35,7 @@ import type { RunningEngine } from "./engines.ts";
 import {
   askBeforeReadable,
   askBeforeRestoring,
+  askBeforeTakingKey,
   askBeforeTakingOver,
   isOtherAddress,
 } from "./key-change.ts";
@@ -186,7 +187,7 @@ export class Snapshots {
   }
 
   #read(bytes: Uint8Array, passphrase?: string): SnapshotContent {
-    const { vaultKeyHex, accountId, email } = this.#account.requireSession();
+    const { vaultKeyHex, accountId } = this.#account.requireSession();
     const vaultKey = vaultKeyHex ? fromHex(vaultKeyHex) : undefined;
     const payload = readSnapshotPayload(bytes, { vaultKey, passphrase });
     const writtenBy = textOf(recordOf(payload).accountId);
@@ -197,9 +198,7 @@ export class Snapshots {
     const isOfOtherKey =
       protection === "passphrase" &&
       (!content.vaultKey || content.vaultKey !== (vaultKeyHex ?? content.vaultKey));
-    // The server could name the account of the backup. Others may use that, too, and have its key.
-    const isOfOther =
-      writtenBy !== accountId || isOfOtherKey || isOtherAddress(content.email, email);
+    const isOfOther = writtenBy !== accountId || isOfOtherKey;
     if (!isReadable && !isOfOther) return content;
     // Under another key, the same id means another workspace. The server could name another account.
     const isOfOtherList =
@@ -226,7 +225,10 @@ export class Snapshots {
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
     if (snapshotProtectionOf(bytes) === "plaintext") await askBeforeReadable(account);
-    if (content.isOfOther) await askBeforeTakingOver(account);
+    const isOfAnother = isOtherAddress(content.email, session.email);
+    const bringsKey = content.vaultKey !== undefined && !session.vaultKeyHex;
+    if (isOfAnother && bringsKey) await askBeforeTakingKey(account, content.email);
+    else if (content.isOfOther || isOfAnother) await askBeforeTakingOver(account);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
     const isOtherKey = !session.vaultKeyHex && (await askBeforeRestoring(account, content));
     checkSession();

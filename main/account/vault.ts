@@ -94,9 +94,7 @@ export async function adoptKeptVaultKey(
     // At the sign-in, a locked keychain may have hidden whose they are.
     const address = kept.confirmed ?? kept.label;
     const isOthers = address && address !== session.email;
-    if (isOthers) {
-      // The notes may come along, but not the key: others who use that address may have it, too.
-      if (await areOwnNotes(account.options, session.email, writerOf(kept))) return false;
+    if (isOthers && !(await areOwnNotes(account.options, session.email, writerOf(kept)))) {
       await account.whileClosed(async () => {
         session.home = randomUUID();
         await account.persistSession();

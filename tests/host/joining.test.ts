@@ -307,20 +307,20 @@ test("a backup outlasts its account, if the user says that it is theirs", async 
   expect(await second.page.workspacesList()).toHaveLength(3);
 });
 
-test("the backup of another address brings its notes, and not the key that others may have", async () => {
+test("the key in a backup of another address comes only if both addresses are the user's", async () => {
   const laptop = await laptopWithData();
-  const readable = await backupOf(laptop, "");
-  const file = JSON.parse(readFileSync(readable, "utf8")) as AccountSnapshotPayload;
-  const vaultKey = "ab".repeat(32);
-  const theirs = { ...file, vaultKey, email: "family@home.example" };
+  const path = await backupOf(laptop, "");
+  const file = JSON.parse(readFileSync(path, "utf8")) as AccountSnapshotPayload;
+  // The server could say that the family's account has signed in.
+  const theirs = { ...file, vaultKey: "ab".repeat(32), email: "family@home.example" };
   const protection = { kind: "passphrase", passphrase: "open sesame" } as const;
-  writeFileSync(readable, protectSnapshot(theirs, protection, fromHex(vaultKey)));
-  await laptop.quit();
+  writeFileSync(path, protectSnapshot(theirs, protection));
   const desk = await home.device("desk", { withKey: false });
-  await desk.page.syncImportBackup(readable, "open sesame");
-  await expectEverything(desk);
-  const { transport } = await server.signIn((await desk.page.accountStatus()).email!);
-  expect((await transport.getSharingKey()).publicKey).not.toBe(publishedKeyOf(vaultKey));
+  desk.shell.answers.button = 1;
+  await expect(desk.page.syncImportBackup(path, "open sesame")).rejects.toThrow(
+    "Nothing was changed",
+  );
+  expect(desk.shell.questions).toMatchObject([{ message: "Take the key of family@home.example?" }]);
 });
 
 test("a readable file that somebody has changed brings neither their key nor them, nor a program of theirs", async () => {
