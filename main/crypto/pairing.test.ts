@@ -40,6 +40,18 @@ test("the vault key opens only where the code was shown that was typed, and wher
   expect(request.open(rightOne(request))).toEqual({ v: 1, vaultKeyHex });
 });
 
+test("a key for an address opens only where that has signed in, and not with a link made of it", () => {
+  const address = "ada@home.example";
+  const asLink = toBase64Url(utf8Encode(address));
+  for (const one of [requestKey("", "cleo@home.example"), requestKey(asLink), requestKey()]) {
+    const box = sealPairingPayload({ vaultKeyHex }, one.publicKeyB64, one.code, "", address);
+    expect(() => one.open(box)).toThrow("Another code was typed");
+  }
+  const { publicKeyB64, code, open } = requestKey("", "Ada@home.example");
+  const box = sealPairingPayload({ vaultKeyHex }, publicKeyB64, code, "", address);
+  expect(open(box)).toMatchObject({ vaultKeyHex });
+});
+
 test("only a whole vault key is taken", () => {
   for (const half of ["", "0f"]) {
     const { publicKeyB64, code, open } = requestKey();

@@ -24,6 +24,7 @@ const OTHER_CODE = "Another code was typed on the other computer, so no key was 
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
+const ADDRESS_CHANNEL = "assistant/pairing/address";
 
 /** What a device sends when it asks for the key, and what it keeps. */
 export interface KeyRequest {
@@ -75,7 +76,7 @@ export function redeemTokenHash(token: string): string {
  * belong to one account, and whoever types the code doesn't see who sits at the other one.
  */
 export function requestKey(linkSecret = "", address?: string | null): KeyRequest {
-  const { code, publicKey, open } = requestByCode(secretOf(linkSecret, address));
+  const { code, publicKey, open } = requestByCode(...secretOf(linkSecret, address));
   return {
     code,
     publicKeyB64: encodePairingPublicKey(publicKey),
@@ -104,11 +105,14 @@ export function sealPairingPayload(
   const payload: PairingPayload = { v: PAIRING_VERSION, ...content };
   const theirs = decodePairingPublicKey(theirPublicKeyB64);
   const message = utf8Encode(JSON.stringify(payload));
-  return toBase64(sealWithCode(message, theirs, code, secretOf(linkSecret, address)));
+  return toBase64(sealWithCode(message, theirs, code, ...secretOf(linkSecret, address)));
 }
 
-const secretOf = (linkSecret: string, address?: string | null) =>
-  joinBytes(fromBase64Url(linkSecret), utf8Encode(normalizeEmail(address ?? "")));
+/** The server knows the address, and could make a link of it. So the two must never mean the same. */
+const secretOf = (linkSecret: string, address?: string | null): [Uint8Array, channel?: string] =>
+  linkSecret
+    ? [fromBase64Url(linkSecret)]
+    : [utf8Encode(normalizeEmail(address ?? "")), ADDRESS_CHANNEL];
 
 function encodePairingPublicKey(publicKey: Uint8Array): string {
   if (publicKey.length !== X25519_KEY_BYTES) {
@@ -160,7 +164,8 @@ export function decodePairingInvite(input: string): PairingInvite {
   const { v, id, s, u } = invitePayloadOf(payload);
   // No message repeats what is in the link: whoever made it could have written another code there.
   if (v !== PAIRING_VERSION) throw new Error("This link is for another version of Velmora.");
-  if (typeof id !== "string" || typeof s !== "string" || typeof u !== "string") {
+  // Without a secret, it would count as a request by "Send the key".
+  if (typeof id !== "string" || typeof s !== "string" || !s || typeof u !== "string") {
     throw new Error("not a pairing invite (missing fields)");
   }
   if (!isAcceptableServerUrl(u)) {

@@ -29,10 +29,13 @@ export interface CodeRequest {
 }
 
 /** If both devices know a secret already, nobody without it has even one guess. */
-export function requestByCode(secret: Uint8Array = new Uint8Array()): CodeRequest {
+export function requestByCode(
+  secret: Uint8Array = new Uint8Array(),
+  channel = CHANNEL,
+): CodeRequest {
   const code = randomInt(CODES).toString().padStart(6, "0");
   const privateKey = randomBytes(X25519_KEY_BYTES);
-  const publicKey = sharedSecret(privateKey, basePointOf(code, secret));
+  const publicKey = sharedSecret(privateKey, basePointOf(code, secret, channel));
   let isTried = false;
   return {
     code,
@@ -52,10 +55,11 @@ export function sealWithCode(
   theirs: Uint8Array,
   code: string,
   secret: Uint8Array = new Uint8Array(),
+  channel = CHANNEL,
 ): Uint8Array {
   if (!/^\d{6}$/.test(code)) throw new Error("a code has six digits");
   const privateKey = randomBytes(X25519_KEY_BYTES);
-  const publicKey = sharedSecret(privateKey, basePointOf(code, secret));
+  const publicKey = sharedSecret(privateKey, basePointOf(code, secret, channel));
   const key = keyBetween(sharedSecret(privateKey, theirs), theirs, publicKey);
   return joinBytes(publicKey, encrypt(key, message));
 }
