@@ -103,7 +103,7 @@ export async function askBeforeReadable(account: AccountContext): Promise<void> 
 
 /** An account without an address is another one, too: only the server could say that it isn't. */
 export function isOtherAddress(one?: string | null, other?: string | null): boolean {
-  return normalizeEmail(one ?? "") !== normalizeEmail(other ?? "");
+  return !one || !other || normalizeEmail(one) !== normalizeEmail(other);
 }
 
 /** Returns whether this key takes the place of another one. Then it counts as new from now on. */
