@@ -107,7 +107,7 @@ export function VaultKeyRequests() {
       >
         <p>
           A computer has signed in to your account and asks for the key to everything you wrote.
-          Only send it if that is you.
+          Only send it if that is you, and if you see your own notes here.
         </p>
         {outcome && <p role="status">{outcome}</p>}
       </AccountBar>
