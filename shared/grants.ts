@@ -78,7 +78,7 @@ export interface PluginRow {
   learned: { from: string; summary: string } | null;
   grant: CapabilityGrant;
   unapproved: boolean;
-  /** The script came with a shared workspace, and this user has not allowed it yet. */
+  /** It came from elsewhere, and this user has not allowed it on this device yet. */
   fromOthers: boolean;
   tools: { name: string; detail: string; disabled: boolean }[];
   hooks: { name: string; detail: string; disabled: boolean }[];

@@ -41,6 +41,7 @@ const PAIRING_TIMEOUT_MS = 10 * 60_000;
 const WRONG_CODE_MS = 5_000;
 const NOT_TAKEN =
   "The new device has not taken the key. If another code was typed than it shows, begin again with a new link.";
+
 interface Join {
   pairingId: string;
   attempt: AbortSignal;
@@ -125,7 +126,7 @@ export class DevicePairing {
       if (isNew) session.keySince = this.#account.now();
       const grant = generatePairingSecret();
       const payload = { ...keyToSend(this.#account, session), grant };
-      await this.#sendKey(pairingId, sealPairingPayload(payload, key, code, linkSecret), grant);
+      await this.#sendKey(pairingId, sealPairingPayload(payload, key, code, { linkSecret }), grant);
     } catch (error) {
       this.#hide();
       throw error;
@@ -158,7 +159,7 @@ export class DevicePairing {
     withdrawKeyRequest(this.#account);
     const attempt = this.#account.beginAttempt();
     const client = new AccountClient(this.#account.serverUrl(), attempt);
-    const { publicKeyB64: newDevicePublicKey, code, open } = requestKey(linkSecret);
+    const { publicKeyB64: newDevicePublicKey, code, open } = requestKey({ linkSecret });
     const redeemToken = redeemTokenOf(linkSecret);
     const device = { redeemToken, newDevicePublicKey, deviceName };
     await throughDrops(() => client.redeemPairing(pairingId, device));

@@ -53,7 +53,7 @@ export class VaultKeyRequests {
     const account = this.#account;
     const own = account.session?.vaultKeyHex;
     if (own && !replace) throw new Error("this device already has the vault key");
-    const request = requestKey("", account.session?.email);
+    const request = requestKey({ address: account.session?.email });
     account.keyRequest = {};
     this.#coming = this.#takeKey(request);
     // The failure is reported by `awaitVaultKey`.
@@ -178,7 +178,7 @@ export class VaultKeyRequests {
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
     if (isNew) session.keySince = now();
     const key = keyToSend(account, session);
-    const sealed = sealPairingPayload(key, publicKey, code, "", session.email);
+    const sealed = sealPairingPayload(key, publicKey, code, { address: session.email });
     let tries = 0;
     const send = () => {
       tries++;

@@ -16,25 +16,25 @@ import {
 const vaultKeyHex = "0f".repeat(32);
 
 test("the vault key opens only where the code was shown that was typed, and where the link is known", () => {
-  const linkSecret = generatePairingSecret();
+  const link = { linkSecret: generatePairingSecret() };
   const sealings: ((request: KeyRequest) => Parameters<typeof sealPairingPayload>)[] = [
     ({ publicKeyB64, code }) => {
       const other = code === "123456" ? "654321" : "123456";
-      return [{ vaultKeyHex }, publicKeyB64, other, linkSecret];
+      return [{ vaultKeyHex }, publicKeyB64, other, link];
     },
-    ({ publicKeyB64, code }) => [{ vaultKeyHex }, publicKeyB64, code],
-    ({ code }) => [{ vaultKeyHex }, requestKey(linkSecret).publicKeyB64, code, linkSecret],
+    ({ publicKeyB64, code }) => [{ vaultKeyHex }, publicKeyB64, code, {}],
+    ({ code }) => [{ vaultKeyHex }, requestKey(link).publicKeyB64, code, link],
   ];
   const rightOne = (request: KeyRequest) =>
-    sealPairingPayload({ vaultKeyHex }, request.publicKeyB64, request.code, linkSecret);
+    sealPairingPayload({ vaultKeyHex }, request.publicKeyB64, request.code, link);
   for (const sealing of sealings) {
-    const request = requestKey(linkSecret);
+    const request = requestKey(link);
     const box = sealPairingPayload(...sealing(request));
     expect(() => request.open(box)).toThrow("Another code was typed");
     // Otherwise somebody could try one code after the other.
     expect(() => request.open(rightOne(request))).toThrow("Another code was typed");
   }
-  const request = requestKey(linkSecret);
+  const request = requestKey(link);
   expect(request.code).toMatch(/^\d{6}$/);
   expect(request.publicKeyB64).toHaveLength(60);
   expect(request.open(rightOne(request))).toEqual({ v: 1, vaultKeyHex });
@@ -42,20 +42,21 @@ test("the vault key opens only where the code was shown that was typed, and wher
 
 test("a key for an address opens only where that has signed in, and not with a link made of it", () => {
   const address = "ada@home.example";
-  const asLink = toBase64Url(utf8Encode(address));
-  for (const one of [requestKey("", "cleo@home.example"), requestKey(asLink), requestKey()]) {
-    const box = sealPairingPayload({ vaultKeyHex }, one.publicKeyB64, one.code, "", address);
+  const asLink = { linkSecret: toBase64Url(utf8Encode(address)) };
+  for (const known of [{ address: "cleo@home.example" }, asLink, {}]) {
+    const one = requestKey(known);
+    const box = sealPairingPayload({ vaultKeyHex }, one.publicKeyB64, one.code, { address });
     expect(() => one.open(box)).toThrow("Another code was typed");
   }
-  const { publicKeyB64, code, open } = requestKey("", "Ada@home.example");
-  const box = sealPairingPayload({ vaultKeyHex }, publicKeyB64, code, "", address);
+  const { publicKeyB64, code, open } = requestKey({ address: "Ada@home.example" });
+  const box = sealPairingPayload({ vaultKeyHex }, publicKeyB64, code, { address });
   expect(open(box)).toMatchObject({ vaultKeyHex });
 });
 
 test("only a whole vault key is taken", () => {
   for (const half of ["", "0f"]) {
-    const { publicKeyB64, code, open } = requestKey();
-    const sealed = sealPairingPayload({ vaultKeyHex: half }, publicKeyB64, code);
+    const { publicKeyB64, code, open } = requestKey({});
+    const sealed = sealPairingPayload({ vaultKeyHex: half }, publicKeyB64, code, {});
     expect(() => open(sealed)).toThrow("missing vaultKeyHex");
   }
 });

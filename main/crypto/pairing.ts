@@ -26,6 +26,9 @@ const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
 const ADDRESS_CHANNEL = "assistant/pairing/address";
 
+/** Both computers add this to the code: the secret of the link, or the address that has signed in. */
+export type KnownToBoth = { linkSecret: string } | { address?: string | null };
+
 /** What a device sends when it asks for the key, and what it keeps. */
 export interface KeyRequest {
   publicKeyB64: string;
@@ -75,8 +78,8 @@ export function redeemTokenHash(token: string): string {
  * Without a link, both computers add the address that has signed in there. Only the server says that they
  * belong to one account, and whoever types the code doesn't see who sits at the other one.
  */
-export function requestKey(linkSecret = "", address?: string | null): KeyRequest {
-  const { code, publicKey, open } = requestByCode(...secretOf(linkSecret, address));
+export function requestKey(known: KnownToBoth): KeyRequest {
+  const { code, publicKey, open } = requestByCode(...secretOf(known));
   return {
     code,
     publicKeyB64: encodePairingPublicKey(publicKey),
@@ -85,9 +88,10 @@ export function requestKey(linkSecret = "", address?: string | null): KeyRequest
       try {
         opened = open(fromBase64(sealedB64));
       } catch (error) {
-        const next = linkSecret
-          ? "Begin again with a new link."
-          : "Ask again: you get a new code. If that computer is signed in with another address, let it show you a link instead.";
+        const next =
+          "linkSecret" in known
+            ? "Begin again with a new link."
+            : "Ask again: you get a new code. If that computer is signed in with another address, let it show you a link instead.";
         throw new Error(`${OTHER_CODE} ${next}`, { cause: error });
       }
       return readPayload(opened);
@@ -99,20 +103,19 @@ export function sealPairingPayload(
   content: Omit<PairingPayload, "v">,
   theirPublicKeyB64: string,
   code: string,
-  linkSecret = "",
-  address?: string | null,
+  known: KnownToBoth,
 ): string {
   const payload: PairingPayload = { v: PAIRING_VERSION, ...content };
   const theirs = decodePairingPublicKey(theirPublicKeyB64);
   const message = utf8Encode(JSON.stringify(payload));
-  return toBase64(sealWithCode(message, theirs, code, ...secretOf(linkSecret, address)));
+  return toBase64(sealWithCode(message, theirs, code, ...secretOf(known)));
 }
 
 /** The server knows the address, and could make a link of it. So the two must never mean the same. */
-const secretOf = (linkSecret: string, address?: string | null): [Uint8Array, channel?: string] =>
-  linkSecret
-    ? [fromBase64Url(linkSecret)]
-    : [utf8Encode(normalizeEmail(address ?? "")), ADDRESS_CHANNEL];
+const secretOf = (known: KnownToBoth): [secret: Uint8Array, channel?: string] =>
+  "linkSecret" in known
+    ? [fromBase64Url(known.linkSecret)]
+    : [utf8Encode(normalizeEmail(known.address ?? "")), ADDRESS_CHANNEL];
 
 function encodePairingPublicKey(publicKey: Uint8Array): string {
   if (publicKey.length !== X25519_KEY_BYTES) {

@@ -14,8 +14,8 @@ const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
 
 /**
- * Scripts and plugins ask the user for rights, one after another. Only those that came with a
- * shared workspace are one question.
+ * Scripts and plugins ask the user for rights, one after another. Only those that came from
+ * elsewhere are one question.
  */
 export function useGrantRequests() {
   const [queue, setQueue] = useState<readonly WaitingGrant[]>([]);

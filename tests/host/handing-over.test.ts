@@ -65,7 +65,7 @@ for (const withKey of [true, false]) {
 test("a server that puts its own key in the place of the new computer's gets nothing, and after a mistake the next code counts", async () => {
   const laptop = await home.device("laptop");
   const desk = await home.device("desk", { withKey: false });
-  const between = requestKey();
+  const between = requestKey({ address: email });
   const { requestId, code } = await askForKey(desk, laptop);
   const replace = "UPDATE vault_requests SET public_key = ? WHERE id = ?";
   onServer(replace, between.publicKeyB64, requestId);
@@ -95,7 +95,9 @@ test("whoever has seen a link can't hand over a key of their own, or get that of
   const own = { vaultKeyHex: "0f".repeat(32) };
   const one = await begin("one");
   const { newDevicePublicKey } = await transport.getPairing(one.pairingId);
-  const sealed = sealPairingPayload(own, newDevicePublicKey!, guessed(one.code), one.secret);
+  const sealed = sealPairingPayload(own, newDevicePublicKey!, guessed(one.code), {
+    linkSecret: one.secret,
+  });
   await transport.approvePairing(one.pairingId, sealed, "grant");
   const sentMs = Date.now();
   await expect(one.desk.page.pairingAwait(one.pairingId)).rejects.toThrow(REFUSAL);
@@ -103,7 +105,7 @@ test("whoever has seen a link can't hand over a key of their own, or get that of
   expect(Date.now() - sentMs).toBeGreaterThan(4_900);
 
   const { desk, pairingId, secret, code } = await begin("two");
-  const between = requestKey(secret);
+  const between = requestKey({ linkSecret: secret });
   const replace = "UPDATE pairings SET new_public_key = ? WHERE id = ?";
   onServer(replace, between.publicKeyB64, pairingId);
   laptop.page.pairingApprove(pairingId, code).catch(() => {});
@@ -119,7 +121,9 @@ test("a computer that the server has led into another account gets no key there,
   const { transport } = await server.signIn(email);
   const [request] = await transport.listVaultKeyRequests();
   const own = { vaultKeyHex: "0f".repeat(32) };
-  const sealed = sealPairingPayload(own, request!.publicKey, code, "", "cleo@home.example");
+  const sealed = sealPairingPayload(own, request!.publicKey, code, {
+    address: "cleo@home.example",
+  });
   await transport.approveVaultKeyRequest(requestId, sealed);
   await expect(bens.page.vaultRequestAwait()).rejects.toThrow(REFUSAL);
   expect((await bens.page.accountStatus()).vaultReady).toBe(false);

@@ -115,7 +115,11 @@ export async function applySnapshotPayload(
       !(doc.wasNeverShared || (isOld && isHere(doc)));
     database.transaction(() => (payload.docs = payload.docs.filter(isWanted)));
   }
-  await applyRemote(engine, unpacked(payload), undefined, payload.isReadable);
+  // One document at a time, because all of them together could fill the memory.
+  const unpacked = payload.docs
+    .values()
+    .map(({ docId, state }): [string, Uint8Array[]] => [docId, changesOf(fromBase64(state))]);
+  await applyRemote(engine, unpacked, undefined, payload.isReadable);
   if (isFromThisPartition) {
     if (isOfThisLog) await sendWhatItLacks(engine, payload, held);
     database.transaction(() => {
@@ -125,11 +129,6 @@ export async function applySnapshotPayload(
     });
   }
   return { docs: payload.docs.length, upToSeq: payload.upToSeq };
-}
-
-/** One document at a time, because all of them together could fill the memory. */
-function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
-  for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
 }
 
 /** The server may have deleted what the copy replaces, so what the copy lacks is sent again. */
