@@ -24,6 +24,13 @@ const RESTORE: ActionRequest = {
   isLoss: true,
 };
 
+/** The server could say that the account still has the backup's key, so the question above wouldn't come. */
+const RESTORE_KEY: ActionRequest = {
+  title: "Have you started fresh since this backup?",
+  text: "If so, press “Cancel”, and take the key from another computer of yours, or from a newer backup. Whoever still has the earlier key could otherwise read what you write.",
+  action: "No, restore it",
+};
+
 const USE_THIS_KEY: ActionRequest = {
   title: "Use this computer’s key?",
   text: `Another computer of yours has a newer key. If you have typed a code there, or started fresh, press “Cancel”, then “Take the other computer’s key” in the notice at the top: you then keep everything that is shared. If not, somebody else may have that key, so don’t take it.\n\nIf you go on, this computer’s key takes the place of the newer one. If a computer that you have removed has this key, too, it can then read what you write. ${SHARING_ENDS}`,
@@ -66,7 +73,8 @@ export async function askBeforeRestoring(
   const isEarlier = !!backedUp && hasNewerKey(account.options, backedUp, keySince);
   if (isEarlier) await ask(account, EARLIER_KEY);
   const isOther = isEarlier || (await hasOtherKey(account, backedUp));
-  if (isOther && (backedUp || (await isSharing(account.requireTransport())))) {
+  if (backedUp && !isOther) await ask(account, RESTORE_KEY);
+  else if (backedUp || (isOther && (await isSharing(account.requireTransport())))) {
     await ask(account, RESTORE);
   }
   return isOther;

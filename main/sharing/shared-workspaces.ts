@@ -351,7 +351,10 @@ export class SharedWorkspaces {
     // The server treats the workspace as shared, although the account's list doesn't.
     const isRefused = (id: string) =>
       /^(KeyRotated|WorkspaceKey)Error/.test(engineFor(id)?.status().lastError ?? "");
-    const watched = registry.list().filter(({ id, shared }) => shared || isRefused(id));
+    // If the process ends while a workspace becomes shared, its log may be new and the rest missing.
+    const watched = registry
+      .list()
+      .filter((entry) => entry.shared || hasSharedLog(entry) || isRefused(entry.id));
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();

@@ -131,6 +131,9 @@ test("who refuses a key request keeps their data, and a backup opens it without 
   });
   await second.page.getByLabel("Passphrase").fill("four small words");
   await second.page.keyboard.press("Enter");
+  await second.page.getByText("Have you started fresh since this backup?").waitFor();
+  await second.screenshot("earlier-key");
+  await second.page.getByText("No, restore it").click();
   await second.page.getByText("Packing list").first().waitFor();
 });
 

@@ -988,6 +988,24 @@ test("the question before a fresh start is taken back when the key arrives", asy
   await eventually(() => expect(heard).toContain("grant-withdrawn"));
 });
 
+test("a backup brings no key without a question, also if the server says that it is the right one", async () => {
+  const { home, device: desk } = await person("ada");
+  const { keyName } = await desk.page.accountStatus();
+  const backup = (desk.shell.answers.save = join(folder, `backup-${++count}`));
+  await desk.page.syncExportBackup("open sesame");
+  writeFileSync(backup, desk.shell.saved.at(-1)!.bytes);
+  const laptop = await home.device("laptop", { withKey: false });
+  const lie = vi.spyOn(SyncTransport.prototype, "getSharingKey");
+  onTestFinished(() => lie.mockRestore());
+  lie.mockResolvedValue({ publicKey: keyName! });
+  laptop.shell.answers.button = 1;
+  const restored = laptop.page.syncImportBackup(backup, "open sesame");
+  await expect(restored).rejects.toThrow("Nothing was changed.");
+  expect(laptop.shell.questions).toMatchObject([
+    { message: "Have you started fresh since this backup?" },
+  ]);
+});
+
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;
   const kind = folderKind!;

@@ -4,7 +4,7 @@
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, expect, test } from "vitest";
+import { afterAll, afterEach, expect, test, vi } from "vitest";
 import type { Fault } from "../../account-server/server.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, peopleOf, type Person } from "../stand-ins/device.ts";
@@ -14,6 +14,7 @@ const server = await startTestServer({ fault: (line, device) => onRequest(line, 
 // The host reads its server's address while it loads.
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
+const { WorkspaceManager } = await import("../../main/workspaces/registry.ts");
 const images = mkdtempSync(join(tmpdir(), "sharing-kills-"));
 afterAll(async () => {
   await server.close();
@@ -318,6 +319,21 @@ test("a workspace becomes private, also if the window was closed while the serve
   await quitWhileSlow(ada, () => ada.page.sharedWorkspaceUnshare("default"));
   await eventually(async () => expect(await sharingOf(ben, id)).toBeUndefined());
   expect(await sharingOf(ada, "default")).toMatchObject({ status: "unshared" });
+});
+
+test("a workspace goes on syncing if the process ended after its shared log had begun", async () => {
+  const ada = await person("ada");
+  const tablet = await ada.home.device("tablet");
+  const lastWrite = vi.spyOn(WorkspaceManager.prototype, "setShared");
+  lastWrite.mockImplementation(() => {
+    throw new Error("killed");
+  });
+  await expect(ada.page.sharedWorkspaceShare("default")).rejects.toThrow("killed");
+  await ada.quit();
+  lastWrite.mockRestore();
+  await ada.start();
+  await ada.page.docsCreate({ type: "note", title: "After" });
+  await eventually(async () => expect(await tablet.titles()).toEqual(["After"]));
 });
 
 /** The server doesn't answer, so the user closes the window. */

@@ -16,7 +16,10 @@ export function ConfirmationCode({ code }: { code: string }) {
       <output className="pairing-code" aria-label="Confirmation code">
         {formatConfirmationCode(code)}
       </output>
-      <p>Send it to nobody, not even to yourself: with it, others could read your notes.</p>
+      <p>
+        Type it only on a computer that shows your own notes, and send it to nobody, not even to
+        yourself: with it, others could read what you write.
+      </p>
     </>
   );
 }
