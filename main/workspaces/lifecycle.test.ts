@@ -56,6 +56,8 @@ let nowMs = 0;
 let newWordsIn: string[];
 let hasNewerContent: (id: string) => Promise<boolean>;
 let isOffline: boolean;
+/** What the user does while the server ends a sharing. */
+let meanwhile: (() => Promise<unknown>) | undefined;
 /** What the lifecycle does next by itself. */
 let later: (() => void) | undefined;
 let firstSync: () => Promise<void>;
@@ -72,6 +74,7 @@ beforeEach(() => {
   newWordsIn = [];
   hasNewerContent = async (id) => newWordsIn.includes(id);
   isOffline = false;
+  meanwhile = undefined;
   firstSync = async () => {};
   beforeOpening = undefined;
   saveUnsent = undefined;
@@ -127,6 +130,7 @@ async function start() {
 
 async function endSharing(id: string) {
   if (isOffline) throw new Error("Cannot reach the server");
+  await meanwhile?.();
   scope.workspaceRegistry.setShared(id);
 }
 
@@ -610,6 +614,7 @@ test("a deleted workspace says what was seen of it, and ends its sharing first",
   isOffline = false;
   const heard: WorkspaceChange[] = [];
   scope.workspaceRegistry.onLocalChange((change) => heard.push(change));
+  meanwhile = () => workspaces.switch("default");
   await workspaces.delete(trip);
   const last = expect.objectContaining({
     name: "Trip",
@@ -630,7 +635,7 @@ test("signing out closes everything, and another account has its own workspaces"
   expect(openIds).toEqual([]);
   expect(workspaces.list()).toEqual([]);
   await expect(workspaces.switch("default")).rejects.toThrow("Sign in first.");
-  await expect(workspaces.delete("default")).rejects.toThrow("No account is open.");
+  await expect(workspaces.delete("default")).rejects.toThrow("Sign in first.");
 
   signedInAs = "bob";
   await workspaces.syncOpenAccount();

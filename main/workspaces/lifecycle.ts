@@ -311,9 +311,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     });
   }
 
-  create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult> {
+  async create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult> {
     const { name, icon, password, remember, copySettings, shared } = input;
-    return this.#exclusive(async ({ registry, keys }) => {
+    const activeId = await this.#exclusive(async ({ registry, keys }) => {
       const { lock, key } = password ? createLock(password) : {};
       const { id } = registry.create({ name, icon, lock });
       try {
@@ -329,9 +329,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
         throw error;
       }
       if (key && remember) await reportKeyFailure(id, keys.remember(id, key));
-      const notShared = shared ? await this.#share(id) : undefined;
-      return { status: "open", activeId: id, ...(notShared && { notShared }) };
+      return id;
     });
+    const notShared = shared ? await this.#share(activeId) : undefined;
+    return { status: "open", activeId, ...(notShared && { notShared }) };
   }
 
   lock(): Promise<WorkspaceState> {
@@ -389,15 +390,17 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     return this.list();
   }
 
-  delete(id: string): Promise<PublicWorkspace[]> {
-    if (!this.#account) return Promise.reject(new Error("No account is open."));
-    return this.#exclusive(async ({ registry, keys }) => {
-      // Everything that may fail comes first, because deleting can't be undone.
-      registry.assertRemovable(id);
-      await this.#endSharing(requireMeta(registry, id));
-      const seen = await this.#options.account.seenOf(id).catch(() => undefined);
+  async delete(id: string): Promise<PublicWorkspace[]> {
+    const { registry } = this.#requireAccount();
+    // Everything that may fail comes first, because deleting can't be undone. The server may be slow, and
+    // whoever opens another workspace meanwhile must not wait for it: they would go on writing in this one.
+    registry.assertRemovable(id);
+    await this.#endSharing(requireMeta(registry, id));
+    const seen = await this.#options.account.seenOf(id).catch(() => undefined);
+    return this.#exclusive(async ({ registry: present, keys }) => {
       // Leaving a workspace that the owner hasn't let us into has already removed it.
-      if (!registry.get(id)) return registry.list();
+      if (present !== registry || !registry.get(id)) return present.list();
+      registry.assertRemovable(id);
       registry.remove(id, seen);
       await reportKeyFailure(id, keys.forget(id));
       this.#deleteFiles(registry, id);

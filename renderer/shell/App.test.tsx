@@ -92,6 +92,18 @@ test("the bar of what rings is that of the open workspace", async () => {
   expect(bar()).toContain("Eggs is ringing.");
 });
 
+test("from the click on another workspace, nobody writes in the one that is still shown", async () => {
+  const opening = held<{ status: "open"; activeId: string }>();
+  bridge.answer({ workspaceState: () => open("Home"), workspaceSwitch: () => opening.promise });
+  const page = await mountPage(<App />, bridge);
+  const isInert = () => document.querySelector(".shell")!.hasAttribute("inert");
+  await page.click("🌿Home");
+  await page.click("🌿Diary");
+  expect(isInert()).toBe(true);
+  await page.settle(() => opening.resolve({ status: "open", activeId: "Diary" }));
+  expect(isInert()).toBe(false);
+});
+
 test("a slow answer about the workspace left behind does not bring it back", async () => {
   const late = held<ReturnType<typeof open>>();
   const page = await mountPage(<App />, bridge);

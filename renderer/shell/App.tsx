@@ -17,7 +17,7 @@ import { useWorkspaces } from "./use-workspaces.ts";
 
 /** Decides what the window shows: the lock screen, the sign-in or the application. */
 export function App() {
-  const { state, list, account, lockedId, refresh, retry, switchTo } = useWorkspaces();
+  const { state, list, account, lockedId, leaving, refresh, retry, switchTo } = useWorkspaces();
   useEffect(keepFocus, []);
   // Kept here, because a lock screen may replace the rest while a script is waiting for its answer.
   const grants = useGrantRequests();
@@ -82,6 +82,7 @@ export function App() {
           key={activeId ?? "boot"}
           workspaces={list}
           activeId={activeId}
+          isLeft={activeId !== null && activeId === leaving}
           workspaceMenu={<WorkspaceSwitcher {...actions} workspaces={list} activeId={activeId} />}
         />
         {dialog}

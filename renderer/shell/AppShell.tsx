@@ -25,11 +25,13 @@ import "./shell.css";
 interface AppShellProps {
   workspaces: PublicWorkspace[];
   activeId: string | null;
+  /** Another workspace is opening in its place. */
+  isLeft: boolean;
   workspaceMenu: ReactNode;
 }
 
 /** The frame around all screens of a workspace: the navigation and the assistant. */
-export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps) {
+export function AppShell({ workspaces, activeId, isLeft, workspaceMenu }: AppShellProps) {
   const { views, viewError } = useDeclaredViews();
   const [panelId, setPanelId] = useState("home");
   const [noteToOpen, setNoteToOpen] = useState<string | null>(null);
@@ -75,7 +77,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   return (
     <KeptLists value={keptLists}>
       <WorkspaceSharedContext value={workspace ? isWorkspaceShared(workspace) : false}>
-        <div className="shell">
+        <div className="shell" inert={isLeft}>
           <VelmoraField />
           <Sidebar
             panels={panels}

@@ -19,6 +19,8 @@ export function useWorkspaces() {
   const [account, setAccount] = useState<AccountStatus | null>(null);
   /** A locked workspace that the user wants to open while this one is still open or locked. */
   const [wanted, setWanted] = useState<{ id: string; over: string | null } | null>(null);
+  /** The workspace that the user is leaving. What they type now isn't meant for it. */
+  const [leaving, setLeaving] = useState<string | null>(null);
   const readings = useRef({ begun: 0, shown: 0 });
 
   const read = useCallback(async () => {
@@ -54,6 +56,7 @@ export function useWorkspaces() {
     account,
     /** The workspace that has to be unlocked before anything else is shown. */
     lockedId: wanted?.id ?? (state?.locked ? state.lockedId : null),
+    leaving,
     refresh: read,
     /** Asks the host to try again after a workspace couldn't be opened. */
     retry: async () => {
@@ -62,11 +65,16 @@ export function useWorkspaces() {
     },
     /** Rejects with the host's reason if the workspace can't be opened. */
     switchTo: async (id: string) => {
-      // After the switch, the open note couldn't be saved any more.
-      await saveBeforeLeaving();
-      const result = await assistant.workspaceSwitch(id);
-      const needsPassword = result.status === "needs-password";
-      setWanted(needsPassword ? { id: result.id, over: state && shownId(state) } : null);
+      setLeaving(state && shownId(state));
+      try {
+        // After the switch, the open note couldn't be saved any more.
+        await saveBeforeLeaving();
+        const result = await assistant.workspaceSwitch(id);
+        const needsPassword = result.status === "needs-password";
+        setWanted(needsPassword ? { id: result.id, over: state && shownId(state) } : null);
+      } finally {
+        setLeaving(null);
+      }
     },
   };
 }
