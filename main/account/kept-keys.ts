@@ -191,7 +191,12 @@ export async function homeOf(
   // The server may also have moved, or the keychain may be locked.
   for (const home of homes) {
     const mayBeOwn = isOfAccount(home) || isOwn(home.confirmed ?? home.label);
-    if (mayBeOwn && (await areOwnNotes({ confirm }, email, writerOf(home)))) return home.id;
+    if (!mayBeOwn) continue;
+    const writer = writerOf(home);
+    const isAgreed = vaultKeyHex
+      ? await mayGoToSender({ confirm }, writer)
+      : await areOwnNotes({ confirm }, email, writer);
+    if (isAgreed) return home.id;
   }
   // The keychain may be locked and have keys of somebody else under a name that the server chooses.
   return randomUUID();
@@ -210,6 +215,19 @@ export async function areOwnNotes(
     title: `Bring the notes on this computer into the account ${email ? `of ${email}` : "that you are signing in to"}?`,
     text: `They were written by ${writer}. Whoever uses one of these two accounts can then read what is in both. Press “Cancel” unless both are yours alone: the notes then stay apart.`,
     action: "Bring them in",
+  };
+  return (await confirm?.(question)) !== false;
+}
+
+/** The computer that has made the link can name any address, also that of whoever wrote the notes. */
+async function mayGoToSender(
+  { confirm }: Pick<AccountManagerOptions, "confirm">,
+  writer: string,
+): Promise<boolean> {
+  const question = {
+    title: "Give the notes on this computer to the one with the link?",
+    text: `They were written by ${writer}. Whoever uses the computer that has made the link can then read them, whatever address it names. Press “Cancel” unless it is yours alone: the notes then stay apart.`,
+    action: "Give them",
   };
   return (await confirm?.(question)) !== false;
 }

@@ -166,7 +166,7 @@ test("what somebody has written on this computer goes to nobody else's account, 
     return { ...(await enrollWithGrant.apply(this, device)), accountId: accountId! };
   });
   vi.spyOn(laptop.shell.dialogs, "ask").mockImplementation(async ({ message }) =>
-    message.startsWith("Bring the notes on this computer") ? 1 : 0,
+    message.startsWith("Give the notes on this computer") ? 1 : 0,
   );
   const visitor = household(server, startHost);
   const theirs = await visitor.device("theirs");
