@@ -391,15 +391,16 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   async delete(id: string): Promise<PublicWorkspace[]> {
-    const { registry } = this.#requireAccount();
+    const { registry, name } = this.#requireAccount();
     // Everything that may fail comes first, because deleting can't be undone. The server may be slow, and
     // whoever opens another workspace meanwhile must not wait for it: they would go on writing in this one.
     registry.assertRemovable(id);
     await this.#endSharing(requireMeta(registry, id));
     const seen = await this.#options.account.seenOf(id).catch(() => undefined);
-    return this.#exclusive(async ({ registry: present, keys }) => {
-      // Leaving a workspace that the owner hasn't let us into has already removed it.
-      if (present !== registry || !registry.get(id)) return present.list();
+    return this.#exclusive(async ({ registry, keys, name: present }) => {
+      // Under another key, the same id can mean another workspace by now. And leaving one that the owner
+      // hasn't let us into has already removed it.
+      if (present !== name || !registry.get(id)) return registry.list();
       registry.assertRemovable(id);
       registry.remove(id, seen);
       await reportKeyFailure(id, keys.forget(id));
