@@ -635,7 +635,7 @@ test("signing out closes everything, and another account has its own workspaces"
   expect(openIds).toEqual([]);
   expect(workspaces.list()).toEqual([]);
   await expect(workspaces.switch("default")).rejects.toThrow("Sign in first.");
-  await expect(workspaces.delete("default")).rejects.toThrow("Sign in first.");
+  await expect(workspaces.delete("default")).rejects.toThrow("No account is open.");
 
   signedInAs = "bob";
   await workspaces.syncOpenAccount();

@@ -391,7 +391,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
   }
 
   async delete(id: string): Promise<PublicWorkspace[]> {
-    const { registry, name } = this.#requireAccount();
+    if (!this.#account) throw new Error("No account is open.");
+    const { registry, name } = this.#account;
     // Everything that may fail comes first, because deleting can't be undone. The server may be slow, and
     // whoever opens another workspace meanwhile must not wait for it: they would go on writing in this one.
     registry.assertRemovable(id);
